@@ -28,12 +28,5 @@ cv::Mat margin_of(const cv::Mat& image) {
   // A picture breaks off at its margin. Dark ground fades into what lies on it.
   cv::dilate(margin, edge, cv::Mat());
   edge &= picture;
-  if (light(edge) < light(picture) / 2) return {};
-  // Its images overlap, so it is one piece. On black ground lie many, as stars do.
-  cv::Mat pieces, sizes, centres;
-  int whole = cv::connectedComponentsWithStats(picture, pieces, sizes, centres) - 1;
-  for (int i = whole; i > 0; --i)
-    if (sizes.at<int>(i, cv::CC_STAT_AREA) > sizes.at<int>(whole, cv::CC_STAT_AREA)) whole = i;
-  cv::dilate(pieces == whole, bright, square(kSpoilt));
-  return cv::countNonZero(picture & ~bright) > 0 ? cv::Mat() : margin;
+  return light(edge) < light(picture) / 2 ? cv::Mat() : margin;
 }

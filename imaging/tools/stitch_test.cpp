@@ -146,7 +146,9 @@ TEST(Stitch, DarkPlacesAtTheEdgeStay) {
   for (int i = 0; i < 1500; ++i)
     cv::circle(sky, {random.uniform(0, 1000), random.uniform(0, 420)}, 1, cv::Scalar::all(random.uniform(50, 250)));
   cv::circle(sky, {300, 200}, 120, cv::Scalar::all(250), cv::FILLED);
-  for (const cv::Mat& scene : {corner, sky}) {
+  cv::Mat opaque = specimen(1000, 420, 2) / 4 + cv::Scalar::all(190);  // whole in one of the images
+  cv::circle(opaque, {390, 210}, 200, {}, cv::FILLED);
+  for (const cv::Mat& scene : {corner, sky, opaque}) {
     const cv::Mat joined = ipex_mat_from_dib(
         stitch_by_default({ipex_mat_to_dib(scene.colRange(0, 600)), ipex_mat_to_dib(scene.colRange(400, 1000))}));
     ASSERT_EQ(joined.size(), scene.size());
