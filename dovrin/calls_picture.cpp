@@ -29,8 +29,13 @@ PackedDib copy_raw(const Frame& frame) {
 
 // The still, else the current frame or the stack that is shown in its place.
 struct Taken {
-  Taken(Session* s, bool still, bool shown = true) : frame(s ? s->current(still) : nullptr) {
-    if (s && !still && shown) stack = s->picture.stack();
+  Taken(Session* s, bool still, DovrinFormat format = kFormatRgb) {
+    if (s && format == kFormatStack) {
+      stack = s->stack();
+    } else if (s) {
+      frame = s->current(still);
+      if (!still && (format == kFormatRgb || format == kFormatBare)) stack = s->picture.stack();
+    }
     if (stack.image) {
       rows = stack.image.view();
       facts = stack.facts;
@@ -92,10 +97,13 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
                          DovrinFacts* facts) {
   Session* const s = session(h);
-  const Taken taken(s, still, format == kFormatRgb || format == kFormatBare);
+  const Taken taken(s, still, format);
   if (!taken.rows.rows) return {};
   if (facts) *facts = taken.facts;
-  if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
+  if (format == kFormatRaw) {
+    if (facts) facts->tone = 0;
+    return taken.frame ? copy_raw(*taken.frame) : PackedDib();
+  }
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
   PackedDib image = copy_picture(taken.rows, part), low = copy_picture(taken.stack.image.low_bits().view(), part);

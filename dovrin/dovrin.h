@@ -199,6 +199,7 @@ enum DovrinFormat {
   kFormatRaw = 1,
   kFormatFrame = 2,  // to take a picture: as kFormatRgb, but the frame itself where a live stack is shown in its place
   kFormatBare = 3,   // to compute with: as kFormatRgb, but nothing is drawn into it
+  kFormatStack = 4,  // the live stack that grows, also while frames are shown in its place
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
@@ -247,8 +248,8 @@ DovrinProperty dovrin_get_property(DovrinHandle);
 
 // Live stacking. The hook sees every frame, on the library's thread: it copies and returns. A frame has 24 bits, or 48
 // while the camera gives more than 8 a sample. What `show` is given is painted in place of live frames; it may be
-// called from every thread, at any time, and does nothing once the hook is gone. An empty hook removes it; no call of
-// it runs any more when this returns.
+// called from every thread, at any time, and does nothing once the hook is gone. A null one: frames are painted again,
+// until the next. An empty hook removes it; no call of it runs any more when this returns.
 using DovrinHook = std::function<void(const DibView&, const Light&)>;
 using DovrinShow = std::function<void(const PackedDib& stacked, const Light&)>;  // 24 bits
 DovrinShow dovrin_livestack(DovrinHandle, DovrinHook);

@@ -258,6 +258,7 @@ class NativeSource : public Source {
     facts.pixel_y = info.pixel_y;
     if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
     camera.get_Colors(&facts.colours);
+    camera.get_Tone(&facts.tone);
   }
 
   void on_event(uint32_t event) {

@@ -116,6 +116,7 @@ class LiveHost {
   virtual void flipped() {}  // the picture was mirrored, or may have been
   virtual void show_rect(CameraRect, bool /*on*/) {}
   virtual void stack_ends() {}             // the live stack grows no more, but still shows
+  virtual void come_forward() {}           // its window, before all others
   virtual void ToggleRecord() {}           // kFlagRecording says what came of it
   virtual void UpdateFrameRateStatus() {}  // it tells of the trigger too
   virtual void OnCameraFlags() {}          // the mask of camera_context() has changed

@@ -55,6 +55,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void flipped() override { source_.flipped(); }
   void show_rect(CameraRect, bool on) override;
   void stack_ends() override { snaps_.keep_stack(); }
+  void come_forward() override;
   void ToggleRecord() override { recordings_.ToggleRecord(); }
   void UpdateFrameRateStatus() override { status_.show_rate(); }
   void set_resolution(uint32_t size, bool still) override { source_.set_resolution(size, still); }

@@ -117,8 +117,7 @@ void Snaps::open(LiveFrame frame, bool still) {
 }
 
 void Snaps::keep_stack() {
-  if (!dovrin_fstacked(source_.handle())) return;
-  LiveFrame frame = source_.grab(kFormatRgb, false, false);
+  LiveFrame frame = source_.grab(kFormatStack, false, false);
   const auto shows_it = [&](const CScopeView* view) {
     return std::ranges::equal(view->image().block(), frame.image.block());
   };

@@ -306,6 +306,11 @@ HRESULT BaseImpl::get_Colors(ZentrixColors* colors) {
   *colors = isp_colors(helper_->pipeline().get());
   return S_OK;
 }
+HRESULT BaseImpl::get_Tone(uint32_t* tone) {
+  if (!tone) return E_POINTER;
+  *tone = isp_tone(helper_->pipeline().get());
+  return S_OK;
+}
 HRESULT BaseImpl::put_InitWBGain(const uint16_t gain[3]) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
   if (!gain) return E_POINTER;

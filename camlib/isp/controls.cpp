@@ -26,6 +26,7 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
 void send_tone(const IspPipeline& p, const IspState& s, const IspTable& curve) {
   const int depth = p.params.raw_depth;
   IspTable tone = join_tables(tone_table(depth, s.settings.contrast, s.settings.brightness, s.settings.gamma), curve);
+  p.sent_tone = table_number(tone);
   if (tone.empty()) {
     tone.resize(size_t{1} << depth);
     for (size_t i = 0; i < tone.size(); ++i) tone[i] = static_cast<uint16_t>(i);
@@ -199,6 +200,10 @@ ZentrixColors isp_colors(const IspPipeline* p) {
       if (s.linear8 == kToneCurves[i]->data()) colors.curve |= static_cast<int32_t>(i + 1) << 1;
   }
   return colors;
+}
+
+uint32_t isp_tone(const IspPipeline* p) {
+  return p ? p->tone + p->sent_tone : 0;
 }
 
 bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {

@@ -32,7 +32,8 @@ class FrameTables {
   Tables<S> last;         // negative
   Tables<uint8_t> bytes;  // in place of last, with to_bytes; empty: shifted
 
-  TableInputs in;  // what they were made for
+  TableInputs in;            // what they were made for
+  uint32_t tone_number = 0;  // of linear, tone, levels and curve: see isp_tone
 
  private:
   const IspPipeline& p_;

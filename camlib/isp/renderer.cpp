@@ -460,6 +460,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   }
   const bool at_once = !sized && !dark && !turn.quarter;
   choose_stages(s, at_once && turn.negative);
+  if (!f_.still) p_.tone = tables_.tone_number + turn.negative;
   mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()),
              f_.width,
              f_.height,

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
+#include <string_view>
 
 namespace {
 
@@ -76,6 +78,11 @@ IspTable join_tables(const IspTable& first, const IspTable& second) {
   IspTable joined(first.size());
   std::ranges::transform(first, joined.begin(), [&](uint16_t v) { return second[v]; });
   return joined;
+}
+
+uint32_t table_number(const IspTable& t) {
+  const std::string_view bytes(reinterpret_cast<const char*>(t.data()), t.size() * sizeof(uint16_t));
+  return t.empty() ? 0 : static_cast<uint32_t>(std::hash<std::string_view>{}(bytes));
 }
 
 int64_t WbGains::smallest() const {

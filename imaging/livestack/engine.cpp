@@ -29,14 +29,14 @@ void ipex_livestack::Stop() {
   if (worker_.joinable()) worker_.join();
 }
 
-void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
-  if (!running_) return;
+bool ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
+  if (!running_) return true;
   cv::Mat copy;
   Frame oldest;  // freed after the lock
   const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
-  if (copied != Result::Done || copy.empty()) return;
+  if (copied != Result::Done || copy.empty()) return true;
   const platform::Lock guard(lock_);
-  const Form form{copy.size(), copy.type()};
+  const Form form{copy.size(), copy.type(), light.tone};
   if (!form_) {
     form_ = form;
     reference_ = {std::move(copy), light};
@@ -48,6 +48,7 @@ void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
     queue_.push_back({std::move(copy), light});
   }
   changed_.notify_one();
+  return form.tone == form_->tone;
 }
 
 ipex_livestack::Frame ipex_livestack::next_frame() {

@@ -27,9 +27,9 @@ class ipex_livestack {
   void Stop();   // gives up the frame in hand; no callback comes after it
 
   // Any thread; copies the frame (24 or 48 bits) and never waits for the worker. The first one is the reference, and
-  // those of another size or depth are ignored, as are all before Start and after Stop. When the worker lags, the
-  // oldest go.
-  void PushFrame(const DibView& frame, const Light& light);
+  // those of another size, depth or tone are ignored, as are all before Start and after Stop. When the worker lags, the
+  // oldest go. False: it has another tone.
+  bool PushFrame(const DibView& frame, const Light& light);
 
   // Any thread; they hold from the next frame on.
   std::atomic<bool> align = false;
@@ -54,6 +54,7 @@ class ipex_livestack {
   struct Form {
     cv::Size size;
     int type;
+    uint32_t tone;
     bool operator==(const Form&) const = default;
   };
   std::optional<Form> form_ GUARDED_BY(lock_);  // of the run's frames

@@ -1,11 +1,14 @@
 #include "app/capture/panel/live_stack_group.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QGroupBox>
+#include <QPointer>
 #include <QRadioButton>
 
+#include "app/base/app_state.h"
 #include "imaging/livestack/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -101,6 +104,7 @@ bool CCameraLiveStackDlg::start() {
   kNumber.write(frames);
   form_ = form();
   frames_in_ = frames_out_ = 0;
+  other_tone_ = kNone;
   status_->clear();
   OnTimer();
   timer_.start();
@@ -109,6 +113,17 @@ bool CCameraLiveStackDlg::start() {
   if (!engine_->Start()) stop();
   UpdateControls();
   return engine_ != nullptr;
+}
+
+// The former stack opens in a window. The user still sees the live one, and goes on typing a number if he was about to.
+void CCameraLiveStackDlg::begin_anew() {
+  const QPointer<QWidget> focus = QApplication::focusWidget();
+  if (focus) focus->blockSignals(true);
+  start();
+  live_host().come_forward();
+  if (!focus) return;
+  focus->blockSignals(false);
+  focus->setFocus();
 }
 
 void CCameraLiveStackDlg::stop() {
@@ -125,7 +140,9 @@ void CCameraLiveStackDlg::stop() {
 
 void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame, const Light& light) {
   ++frames_in_;
-  engine_->PushFrame(frame, light);
+  const bool taken = engine_->PushFrame(frame, light);
+  other_tone_ = taken ? kNone : light.tone;
+  if (!taken) display_callback_({}, light);  // the user sees what he changes
 }
 
 void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, const PackedDib& stack,
@@ -144,6 +161,12 @@ void CCameraLiveStackDlg::on_message(platform::Message& message) {
 void CCameraLiveStackDlg::OnTimer() {
   input_->setText(QString::number(frames_in_));
   output_->setText(QString::number(frames_out_));
+  // Not with each step of a slider, nor while its effect is looked at; and no window opens under the user's hand.
+  const int64_t tone = other_tone_;
+  const bool busy = QApplication::mouseButtons() || QApplication::activePopupWidget() ||
+                    QApplication::activeModalWidget() || g_full_screen;
+  rest_ = tone == std::exchange(last_tone_, tone) && !busy ? rest_ + 1 : 0;
+  if (tone != kNone && rest_ > 1) begin_anew();
 }
 
 // ---- The user
@@ -184,7 +207,7 @@ void CCameraLiveStackDlg::OnNotice(Notice notice) {
 }
 
 void CCameraLiveStackDlg::ReadBack() {
-  if (engine_ && form_ != form()) start();
+  if (engine_ && form_ != form()) begin_anew();
 }
 
 CCameraLiveStackDlg::Form CCameraLiveStackDlg::form() const {

@@ -98,6 +98,38 @@ TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
   camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // both are kept
 }
 
+// While a slider is dragged the stack waits; it goes on if all is as before in the end.
+TEST_F(Observatory, AStackNeverMixesTones) {
+  const char* const group = "CCameraLiveStackDlg";
+  ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  const auto mean = [](const PackedDib& image) { return cv::mean(ipex_mat_from_dib(image))[0]; };
+  const auto output = [&] { return at<QLabel>(group, "output")->text().toInt(); };
+  const HZentrix camera = camera_context().camera.zentrix;
+  const double plain = mean(picture());
+  push(group, "align");
+  push(group, "enable");
+  ASSERT_TRUE(eventually([&] { return output() > 0; }));
+  for (const int last : {100, 40}) {
+    const int before = output();
+    for (int gamma = 97; gamma > 40; gamma -= 3) {
+      camera->put_Gamma(gamma);
+      ASSERT_NO_FATAL_FAILURE(wait_for_frames(2));
+    }
+    camera->put_Gamma(last);
+    EXPECT_EQ(shell.views().size(), 1u);
+    ASSERT_TRUE(eventually([&] { return last == 100 ? output() > before + 9 : shell.views().size() > 1; }));
+  }
+  ASSERT_TRUE(eventually([&] { return output() > 0 && dovrin_fstacked(handle()); }));
+  const double toned = mean(dovrin_grabber(handle(), kFormatFrame));
+  push(group, "enable");
+  push(group, "align");
+  camera->put_Gamma(100);
+  ASSERT_EQ(shell.views().size(), 3u) << "one for each stack";
+  ASSERT_GT(toned, plain + 30);
+  EXPECT_NEAR(mean(shell.views()[1]->image()), plain, 1);
+  EXPECT_NEAR(mean(shell.views()[2]->image()), toned, 1);
+}
+
 INSTANTIATE_TEST_SUITE_P(, StackedSky,
                          testing::Values(Sky{"planet", "planet", sim::Subject::Planet},
                                          Sky{"stars", "deep_sky", sim::Subject::Stars}),
