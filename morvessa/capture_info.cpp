@@ -45,6 +45,7 @@ void each_field(Info& info, F f) {
   f(kCoarse, info.coarse);
   f(24, info.gain);
   f(25, info.grey);
+  f(27, info.toned);
 }
 
 // Not when another program has given the other entries colours meanwhile.

@@ -16,6 +16,7 @@ inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
 // The brightest sample, where some lie outside of these. While it is true, nobody has changed the samples.
 inline constexpr const char* kMostKey = "LEVELMAX";
 inline constexpr const char* kColoursKey = "COLORS";  // of a mosaic: see colours_text
+inline constexpr const char* kTonedKey = "TONED";     // CaptureInfo::toned
 
 // What stands in a card behind "= ", up to the comment.
 inline std::optional<double> fits_number(std::string_view value) {

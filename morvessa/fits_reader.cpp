@@ -40,7 +40,7 @@ constexpr std::string_view kTrueKeys[] = {
     "ROTATANG", "APTDIA",   "APTAREA",  "SITE",     "OBSGEO",   "RA ",      "DEC ",     "OBJCT",    "AIRMASS",
     "CENTALT",  "CENTAZ",   "PIERSIDE", "RADESYS",  "EQUINOX",  "AMBTEMP",  "HUMIDITY", "DEWPOINT", "PRESSURE",
     "WINDDIR",  "WINDGUST", "WINDSPD",  "CLOUDCVR", "SKYTEMP",  "EGAIN",    "RDNOISE",  "HJD",      "BJD",
-    "UT ",      "LST "};
+    "UT ",      "LST ",     kTonedKey};
 // True only of the picture as it lies in the file.
 constexpr std::string_view kShapedKeys[] = {
     "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
@@ -151,6 +151,7 @@ void read_info(const Keys& keys, CaptureInfo& info) {
     info.exposure_scale = seconds < 2e3 ? 1000000 : seconds < 2e6 ? 1000 : 1;
     info.exposure_value = round_int(seconds * info.exposure_scale);
   }
+  info.toned = keys.yes(kTonedKey);
   info.model = keys.text("INSTRUME");
   info.pixel_x = static_cast<float>(keys.number("XPIXSZ"));
   info.pixel_y = static_cast<float>(keys.number("YPIXSZ"));

@@ -52,7 +52,7 @@ class Header {
   }
   void whole(std::string_view name, int64_t value) { card(name, right(std::to_string(value))); }
   void percent(std::string_view name, int value) { card(name, right(std::to_string(value)) + " / percent"); }
-  void yes(std::string_view name) { card(name, right("T")); }
+  void yes(std::string_view name, std::string_view comment = {}) { card(name, right("T").append(comment)); }
   void number(std::string_view name, double value) {
     char digits[32];
     std::string shown(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
@@ -112,6 +112,7 @@ void put_info(Header& header, const CaptureInfo& info) {
     header.number("EXPTIME", static_cast<double>(info.exposure_value) / info.exposure_scale);
   }
   if (info.gain > 0) header.percent("GAIN", info.gain);
+  if (info.toned) header.yes(kTonedKey, " / samples are not proportional to light");
   header.text("INSTRUME", info.model);
   header.text("SERIALNO", info.serial);
   if (info.pixel_x > 0) header.number("XPIXSZ", short_decimal(info.pixel_x));

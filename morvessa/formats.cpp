@@ -91,6 +91,7 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
+  found.info.toned |= found.info.colours.curve != 0;
   // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
   const double dots = found.image.resolution().x;
   if (dots_are_scale(found.image) && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});

@@ -138,6 +138,7 @@ TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
       for (int i = 0; i < 3; ++i) EXPECT_NEAR(g_asked.colours.gain[i], file.info.colours.gain[i], 1e-3);
       for (int i = 0; i < 9; ++i) EXPECT_NEAR(g_asked.colours.matrix[i], file.info.colours.matrix[i], 3e-3) << i;
       EXPECT_EQ(g_asked.colours.curve, 15);
+      EXPECT_TRUE(back.info.toned);
     }
   }
   Morvessa_SetDemosaic(nullptr);

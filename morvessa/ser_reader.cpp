@@ -124,7 +124,9 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   s.info.observer = header_text(in.bytes(kSerText));
   s.info.model = header_text(in.bytes(kSerText));
   if (in.u8() == 0) {
-    s.info.colours = colours_in(header_text(in.bytes(kSerText - 1)));
+    const std::string told = header_text(in.bytes(kSerText - 1));
+    s.info.colours = colours_in(told);
+    s.info.toned = s.info.colours.curve || told == kSerToned;
   } else {
     in.skip(kSerText - 1);
   }

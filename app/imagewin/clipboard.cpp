@@ -64,7 +64,7 @@ bool copy_image(CScopeView& view) {
   CaptureInfo info;
   Point32 place;
   take_picture(view, own.image, info, &place);
-  own.info = {.binning = info.binning, .coarse = info.coarse, .colours = info.colours};
+  own.info = {.toned = info.toned, .binning = info.binning, .coarse = info.coarse};
   if (const auto selection = view.selection(); view.image() && selection) {
     const QRect part = selected_pixels(*selection, view.picture_size());
     own.image = dib_copy_rect(own.image, part.x(), part.y(), part.width(), part.height());

@@ -228,7 +228,7 @@ QStringList save_notes(CScopeView& view) {
   if (deep)
     notes << format_text(lintavo_string(g_astro_mode ? "ids_save_deep" : "ids_save_deep_tiff"),
                          level_text(shown.level_scale(), 255));
-  if (deep && shown.bits() == 24 && info.colours.curve) notes << lintavo_string("ids_save_toned");
+  if (deep && info.toned) notes << lintavo_string("ids_save_toned");
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
   notes << cut_note(view);

@@ -128,6 +128,8 @@ TEST_F(Observatory, AStackNeverMixesTones) {
   ASSERT_GT(toned, plain + 30);
   EXPECT_NEAR(mean(shell.views()[1]->image()), plain, 1);
   EXPECT_NEAR(mean(shell.views()[2]->image()), toned, 1);
+  EXPECT_FALSE(shell.views()[1]->info().toned);
+  EXPECT_TRUE(shell.views()[2]->info().toned);
 }
 
 INSTANTIATE_TEST_SUITE_P(, StackedSky,
