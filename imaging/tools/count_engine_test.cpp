@@ -298,6 +298,20 @@ TEST(CountEngine, TheMarginOfAPanoramaIsGround) {
   }
 }
 
+// A needle before a lamp, in a picture that the camera has sharpened.
+TEST(CountEngine, AnOpaqueThingThatReachesTheEdgeIsAnObject) {
+  cv::Mat m(400, 600, CV_8UC3, cv::Scalar::all(210)), soft;
+  cv::line(m, {0, 150}, {400, 190}, cv::Scalar::all(0), 30);
+  cv::GaussianBlur(m, m, {}, 0.7);
+  cv::GaussianBlur(m, soft, {}, 1.5);
+  m = 2 * m - soft - cv::Scalar::all(7);
+  for (const CountMode mode : {CountMode::OtsuDark, CountMode::Watershed}) {
+    const CountPtr count = ipex_count_create(ipex_mat_to_dib(m), mode);
+    ASSERT_TRUE(ipex_count_apply_options(count.get(), {}));
+    EXPECT_THAT(areas(count), ElementsAre(testing::DoubleNear(415 * 30, 600)));
+  }
+}
+
 TEST(CountEngine, FollowsBordersAsOpenCvDoes) {
   cv::RNG random(1);
   for (int i = 0; i < 2000; ++i) {

@@ -6,11 +6,12 @@
 cv::Mat margin_of(const cv::Mat& image) {
   constexpr int kMargin = 128, kSolid = 8, kSpoilt = 16;
   constexpr double kDark = 0.05;  // of the picture's light
+  constexpr double kAsBright = 0.85;
   const auto light = [&](const cv::Mat& part) {
     return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));
   };
   const auto square = [](int reach) { return cv::Mat(2 * reach + 1, 2 * reach + 1, CV_8U, cv::Scalar(1)); };
-  cv::Mat black, solid, bright, edge;
+  cv::Mat black, solid, bright, edge, behind;
   cv::inRange(image, cv::Scalar::all(0), cv::Scalar::all(0), black);
   cv::copyMakeBorder(black, black, kSolid, kSolid, kSolid, kSolid, cv::BORDER_CONSTANT, cv::Scalar(255));
   cv::floodFill(black, {0, 0}, cv::Scalar(kMargin));
@@ -25,8 +26,11 @@ cv::Mat margin_of(const cv::Mat& image) {
   cv::dilate(~black, bright, square(kSpoilt));
   margin |= black & solid(all) & bright;
   const cv::Mat picture = ~margin;
-  // A picture breaks off at its margin. Dark ground fades into what lies on it.
-  cv::dilate(margin, edge, cv::Mat());
+  // A picture breaks off at its margin: there it is as bright as behind. What lies on dark ground fades into that, and
+  // so does the light beside an opaque thing.
+  cv::dilate(margin, edge, square(1));
+  cv::dilate(margin, behind, square(2));
+  behind &= ~edge;
   edge &= picture;
-  return light(edge) < light(picture) / 2 ? cv::Mat() : margin;
+  return light(edge) > kAsBright * light(behind) ? margin : cv::Mat();
 }

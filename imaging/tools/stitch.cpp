@@ -82,16 +82,19 @@ struct Placed {
   cv::Mat seam;         // 255 where the panorama takes this image, at the scale of the seams
 };
 
-// Blending smooths across the edge of a picture, so what is next to the margin goes on there.
-void fill_margin(Placed& placed) {
-  const cv::Mat margin = ~placed.picture;
+// A panorama that is joined again has a margin. The other images have what belongs there.
+void leave_out_margin(Placed& placed) {
+  const cv::Mat image = matrix_of(placed.image), margin = margin_of(image);
+  if (margin.empty()) return;
+  placed.picture = ~margin;
+  // Blending smooths across the edge, so what is next to the margin goes on there.
   cv::Mat distance, nearest;
   cv::distanceTransform(margin, distance, nearest, cv::DIST_L2, cv::DIST_MASK_5, cv::DIST_LABEL_PIXEL);
-  std::vector<cv::Vec3b> colours(margin.total() + 1);
+  std::vector<cv::Vec3b> colours(image.total() + 1);
   const auto colour = [&](const int* at) -> cv::Vec3b& {
     return colours[static_cast<size_t>(nearest.at<int>(at[0], at[1]))];
   };
-  cv::Mat filled = matrix_of(placed.image).clone();
+  cv::Mat filled = image.clone();
   filled.forEach<cv::Vec3b>([&](const cv::Vec3b& pixel, const int* at) {
     if (margin.at<uchar>(at[0], at[1]) == 0) colour(at) = pixel;
   });
@@ -313,58 +316,12 @@ Layout find_layout(std::span<const PackedDib> images, const StitchOptions& optio
   return best;
 }
 
-// For what needs no more than 0.1 megapixels.
-double small_scale(const Layout& layout) {
-  const PackedDib& first = layout.images[0].image;
-  return std::min(1., std::sqrt(1e5 / (double{1} * first.width() * first.height())));
-}
-
-// A panorama that is joined again has a margin, and the other images have what belongs there. Where they are black,
-// too, the specimen is.
-void leave_out_margins(Layout& layout) {
-  constexpr double kBlack = 0.25;  // of the picture's light
-  struct Seen {
-    cv::Rect place;
-    cv::Mat image, mask;
-  };
-  const double scale = small_scale(layout);
-  const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * scale));
-  const auto see = [&](const Placed& placed) {
-    Seen seen;
-    const cv::Point corner = warp(placed, *surface, scale, seen.image, seen.mask);
-    seen.place = {corner, seen.image.size()};
-    return seen;
-  };
-  std::vector<Seen> all;
-  for (const Placed& placed : layout.images) all.push_back(see(placed));
-  for (size_t i = 0; i < all.size(); ++i) {
-    Placed& placed = layout.images[i];
-    const cv::Mat image = matrix_of(placed.image), margin = margin_of(image);
-    if (margin.empty()) continue;
-    placed.picture = ~margin;
-    const cv::Rect place = all[i].place;
-    const cv::Mat black = all[i].mask & ~see(placed).mask;
-    double light = 0, pixels = 0;  // of the others
-    for (const Seen& other : all) {
-      const cv::Rect common = place & other.place, there = common - other.place.tl();
-      if (&other == &all[i] || common.empty()) continue;
-      const cv::Mat part = black(common - place.tl()) & other.mask(there);
-      light += cv::norm(other.image(there), cv::NORM_L1, part);
-      pixels += cv::countNonZero(part);
-    }
-    const double picture = cv::norm(image, cv::NORM_L1, placed.picture) / cv::countNonZero(placed.picture);
-    if (light < kBlack * picture * pixels) {
-      placed.picture.release();
-    } else {
-      fill_margin(placed);
-    }
-  }
-}
-
 // Gives each image its seam, and tells how to even out their exposures.
 cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const StitchOptions& options,
                                                     const std::function<void(int)>& progress) {
-  const double scale = small_scale(layout);
+  // 0.1 megapixels are enough.
+  const PackedDib& first = layout.images[0].image;
+  const double scale = std::min(1., std::sqrt(1e5 / (double{1} * first.width() * first.height())));
   const size_t count = layout.images.size();
   std::vector<cv::Point> corners;
   std::vector<cv::UMat> warped(count), warped_floats(count), masks(count);
@@ -430,7 +387,7 @@ Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
   Layout layout = find_layout(given, options, static_cast<float>(percent(options.confthresh, 100)) / 100, progress);
   if (layout.images.empty()) return {};
   progress(30);
-  leave_out_margins(layout);
+  for (Placed& placed : layout.images) leave_out_margin(placed);
   const auto compensator = find_seams(layout, options, progress);
   Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
                   {},
