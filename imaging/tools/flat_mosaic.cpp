@@ -24,6 +24,7 @@ struct Motion {
   Point from, to;
   double angle = 0;
 
+  Motion straight() const { return {from, to}; }
   cv::Matx33d homography() const {
     const Point turn = std::polar(1., angle), shift = to - turn * from;
     return {turn.real(), -turn.imag(), shift.real(), turn.imag(), turn.real(), shift.imag(), 0, 0, 1};
@@ -47,6 +48,11 @@ Motion least_squares(const std::vector<Match>& matches) {
   return motion;
 }
 
+// A stage doesn't turn, and angles that are only noise would add up to a bent row.
+bool is_straight(double straight_miss, double turned_miss, double weight = 1) {
+  return straight_miss <= 1.15 * turned_miss + 0.1 * weight;
+}
+
 Motion fit(const std::vector<Match>& matches) {
   // A homography bends to take in a few wrong matches.
   const std::vector<double> misses = least_squares(matches).misses(matches);
@@ -54,16 +60,15 @@ Motion fit(const std::vector<Match>& matches) {
   std::vector<Match> good;
   for (size_t i = 0; i < matches.size(); ++i)
     if (misses[i] <= limit) good.push_back(matches[i]);
-  // A stage doesn't turn, and angles that are only noise would add up to a bent row.
-  const Motion turned = least_squares(good), straight{turned.from, turned.to};
-  return median(straight.misses(good)) <= 1.15 * median(turned.misses(good)) + 0.1 ? straight : turned;
+  const Motion turned = least_squares(good), straight = turned.straight();
+  return is_straight(median(straight.misses(good)), median(turned.misses(good))) ? straight : turned;
 }
 
 struct Edge {
   int a, b;
   Motion motion;  // from a to b
   double weight;
-  double miss, least_miss;  // of its matches: by the motion, and by a homography
+  double miss, straight_miss, least_miss;  // of its matches: by the motion, without its angle, by a homography
   double likeness;
 };
 
@@ -154,8 +159,21 @@ std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::
       // Beyond an eighth of a turn, the angles round a loop of images need not add up to 0.
       if (std::abs(motion.angle) > std::numbers::pi / 4) return {};
       edges.push_back({a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)),
-                       median(misses), likeness(detail(a), detail(b), motion.homography())});
+                       median(motion.straight().misses(matches)), median(misses),
+                       likeness(detail(a), detail(b), motion.homography())});
     }
+  double miss = 0, straight_miss = 0, weight = 0;
+  for (const Edge& edge : edges) {
+    miss += edge.weight * edge.miss;
+    straight_miss += edge.weight * edge.straight_miss;
+    weight += edge.weight;
+  }
+  if (is_straight(straight_miss, miss, weight)) {  // one with few features may seem to turn
+    for (Edge& edge : edges) {
+      edge.motion = edge.motion.straight();
+      edge.miss = edge.straight_miss;
+    }
+  }
   constexpr double kMostAstray = 0.05;  // of an image, as small errors add up round a loop
   edges = agreeing(count, std::move(edges),
                    kMostAstray * std::hypot(features[0].img_size.width, features[0].img_size.height));
