@@ -135,7 +135,6 @@ void CScopeView::NotifyImageChanged() {
 
 void CScopeView::UpdateLayout() {
   d->display.drop();
-  set_selection(d->selection);  // what still lies in the picture
   lay_out();
   d->each([](ViewPart& part) { part.image_changed({.size = true}); });
   update_status();
@@ -219,7 +218,7 @@ void CScopeView::keep_places() {
 
 void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
   const Placing before = std::exchange(d->placing, placing);
-  if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
+  if (!moved.isIdentity()) d->tell({.moved = moved});
   const double first = d->calibration / before.scale;
   if (placing.stretched == before.stretched) {
     if (placing.scale != before.scale) set_calibration(first * placing.scale);
@@ -339,14 +338,12 @@ ViewMap CScopeView::map() const {
   return {.zoom = d->zoom, .origin = GetImageRect().topLeft()};
 }
 std::optional<QRectF> CScopeView::selection() const {
-  return d->selection;
+  if (!d->selection) return {};
+  const QRectF seen = *d->selection & QRectF(QPointF(), QSizeF(picture_size()));
+  return seen.isEmpty() ? std::nullopt : std::optional(seen);
 }
 
 void CScopeView::set_selection(std::optional<QRectF> selection) {
-  if (selection) {
-    *selection = selection->normalized() & QRectF(QPointF(), QSizeF(picture_size()));
-    if (selection->isEmpty()) selection.reset();
-  }
   if (selection == d->selection) return;
   d->selection = selection;
   viewport()->update();

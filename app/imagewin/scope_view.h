@@ -44,8 +44,8 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool modified() const { return image_modified() || layers_modified(); }
   void set_modified();                      // by what no undo takes back
   void set_saved(bool image, bool layers);  // each true one is no longer modified
-  // After a command that has cropped, resized, flipped or turned the image: what is drawn on it and the calibration
-  // follow, and so they do in undo and redo.
+  // After a command that has cropped, resized, flipped or turned the image: what is drawn on it, the selection and the
+  // calibration follow, and so they do in undo and redo.
   void image_moved(const QTransform&);
   void image_restored();  // it lies again as it was opened
 

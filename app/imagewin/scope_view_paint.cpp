@@ -35,8 +35,8 @@ PackedDib CScopeView::export_image(const ExportOptions& options, bool selected, 
   Point32 place;
   if (!take_picture(*this, image, info, &place)) return {};
   if (known) *known = info;
-  if (selected && d->selection && d->image) {
-    const QRect part = selected_pixels(*d->selection, picture_size());
+  if (const auto frame = selection(); selected && frame && d->image) {
+    const QRect part = selected_pixels(*frame, picture_size());
     image = ui::from_qimage(image_part(image, part));
     place = {part.x(), part.y()};
   }

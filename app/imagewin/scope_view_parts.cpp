@@ -43,7 +43,7 @@ void CScopeView::for_parts(const std::function<void(ViewPart&)>& tell) {
 }
 
 void CScopeView::tell_parts(const ImageChange& change) {
-  d->each([&](ViewPart& part) { part.image_changed(change); });
+  d->tell(change);
   keep_places();
 }
 

@@ -41,7 +41,7 @@ struct CScopeView::Private {
 
   Zoom zoom{1, 1};
   bool zoom_chosen = false;
-  std::optional<QRectF> selection;
+  std::optional<QRectF> selection;  // may reach beyond the picture: undo brings that part back
   UrHistory history;
 
   std::vector<std::unique_ptr<ViewPart>> parts, joining;
@@ -72,5 +72,11 @@ struct CScopeView::Private {
   void each(F f) {
     const Handling handling(*this);
     for (const auto& part : parts) f(*part);
+  }
+  void tell(const ImageChange& change) {
+    const QTransform& m = change.moved;
+    const bool askew = std::min(std::hypot(m.m11(), m.m22()), std::hypot(m.m12(), m.m21())) > 1e-9;
+    if (selection) selection = askew ? std::nullopt : std::optional(m.mapRect(*selection));
+    each([&](ViewPart& part) { part.image_changed(change); });
   }
 };

@@ -112,6 +112,40 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
   }
 }
 
+TEST_F(ImageCommands, the_selection_stays_on_what_it_frames) {
+  const auto scale = [](ui::Dialog& dialog) { type(dialog, "width", "4"), click(dialog, "ok"); };
+  const auto askew = [](ui::Dialog& dialog) { type(dialog, "angle", "30"), click(dialog, "ok"); };
+  const struct {
+    Cmd command;
+    const char* framed;  // null: no upright frame can hold it
+    std::function<void(ui::Dialog&)> use = {};
+    const char* picture = "1234/5678";
+  } cases[] = {
+      {Cmd::Rotate90, "73/84"},
+      {Cmd::Rotate180, "87/43"},
+      {Cmd::Rotate270, "48/37"},
+      {Cmd::FlipHorizontal, "43/87"},
+      {Cmd::FlipVertical, "78/34"},
+      {Cmd::Scale, "34/78", scale, "11223344/11223344/55667788/55667788"},
+      {Cmd::RotateArbitrary, nullptr, askew},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.framed ? c.framed : "askew");
+    CScopeView& view = open(picture_of(c.picture));
+    const double half = view.picture_size().width() / 2.0;
+    const QRectF selection(half, 0, half, half);
+    view.set_selection(selection);
+    c.use ? run(view, c.command, c.use) : run(view, c.command);
+    ASSERT_EQ(view.selection().has_value(), c.framed != nullptr);
+    if (!c.framed) continue;
+    undo(view);
+    EXPECT_EQ(view.selection(), selection);
+    redo(view);
+    run(view, Cmd::Crop);
+    EXPECT_EQ(digits_of(view.image()), c.framed);
+  }
+}
+
 struct MeasuredPicture : CommandTest {
   MeasuredPicture() : CommandTest(geometry_module(), measure_module().parts) {}
 };
