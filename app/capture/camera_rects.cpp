@@ -35,22 +35,6 @@ constexpr CameraRect kPaintOrder[] = {WhiteBalance, BlackBalance, Exposure, Roi}
 // Of the white-balance rectangle of a video device.
 constexpr int kSmallestWidth = 48, kSmallestHeight = 32;
 
-Flips flips_of(const CameraContext& c) {
-  int h = 0, v = 0;
-  if (c.feature == kFamilyFbs) {
-    dovrin_get_fbs(c.handle, fbs::kFlipH, h);
-    dovrin_get_fbs(c.handle, fbs::kFlipV, v);
-  } else if (c.feature == kFamilyNxp) {
-    dovrin_get_nxp(c.handle, nxp::kFlipH, h);
-    dovrin_get_nxp(c.handle, nxp::kFlipV, v);
-  } else {
-    const int flips = dovrin_get_flip(c.handle);
-    h = flips & kFlipHorizontal;
-    v = flips & kFlipVertical;
-  }
-  return {h != 0, v != 0};
-}
-
 std::optional<QRect> video_device_rect(const CameraContext& c) {
   int left = 0, top = 0, width = 0, height = 0;
   if (c.feature == kFamilyFbs) {
@@ -78,7 +62,6 @@ void CameraRects::RefreshCameraRects() {
   const CameraContext& c = camera_context();
   const LiveGeometry& g = live_geometry();
   tracker_.end();
-  const Flips flips = flips_of(c);
   if (HZentrix camera = c.camera.zentrix) {
     int x = 0, y = 0, width = 0, height = 0;
     camera->get_Roi(&x, &y, &width, &height);
@@ -92,18 +75,18 @@ void CameraRects::RefreshCameraRects() {
       };
       QRect rect = read();
       if (!roi.isEmpty() && !roi.contains(rect)) {  // left outside by a new region
-        rect_of(which) = g.MapSensorRect(middle_of_roi(roi).translated(-offset), flips, false);
+        rect_of(which) = g.MapSensorRect(middle_of_roi(roi).translated(-offset), false);
         apply(which);
         rect = read();
       }
-      rect_of(which) = g.MapSensorRect(rect.translated(-offset), flips, false);
+      rect_of(which) = g.MapSensorRect(rect.translated(-offset), false);
     }
     rect_of(Roi) = QRectF(QPointF(), QSizeF(g.turned(g.frame())));
   } else if (c.feature) {
     const QSizeF video = g.video;
     const QRectF middle(QPointF(0.4 * video.width(), 0.4 * video.height()), 0.2 * video);
     const auto rect = video_device_rect(c);
-    rect_of(WhiteBalance) = rect ? g.MapSensorRect(*rect, flips, false) : middle;
+    rect_of(WhiteBalance) = rect ? g.MapSensorRect(*rect, false) : middle;
   }
   host_.repaint();
 }
@@ -111,7 +94,7 @@ void CameraRects::RefreshCameraRects() {
 void CameraRects::apply(CameraRect which) {
   const CameraContext& c = camera_context();
   const LiveGeometry& g = live_geometry();
-  const QRectF mapped = g.MapSensorRect(rect_of(which), flips_of(c), true);
+  const QRectF mapped = g.MapSensorRect(rect_of(which), true);
   const QPoint offset = g.roi.isNull() ? QPoint() : g.roi.topLeft();
   const PictureRect r{static_cast<int>(mapped.left()) + offset.x(), static_cast<int>(mapped.top()) + offset.y(),
                       static_cast<int>(mapped.right()) + offset.x(), static_cast<int>(mapped.bottom()) + offset.y()};
@@ -138,14 +121,7 @@ void CameraRects::show(CameraRect which, bool on) {
 }
 
 std::optional<QRect> CameraRects::GetRoiForSensor() const {
-  return live_geometry().GetRoiForSensor(rect_of(Roi), flips_of(camera_context()));
-}
-
-QTransform CameraRects::to_sensor() const {
-  return live_geometry().to_sensor(flips_of(camera_context()));
-}
-QPoint CameraRects::roi_place() const {
-  return live_geometry().roi_place(flips_of(camera_context()));
+  return live_geometry().GetRoiForSensor(rect_of(Roi));
 }
 
 QRectF CameraRects::to_picture(const QRectF& r) const {

@@ -22,14 +22,14 @@ TEST(LiveGeometry, SizeFollowsBinningRotationAndRegion) {
 TEST(LiveGeometry, RectanglesGoToTheSensorAndBack) {
   LiveGeometry g = camera(1280, 960);
   g.rotation = 90;
-  EXPECT_EQ(g.MapSensorRect({100, 50, 200, 100}, {}, true), QRectF(50, 660, 100, 200));
+  EXPECT_EQ(g.MapSensorRect({100, 50, 200, 100}, true), QRectF(50, 660, 100, 200));
   for (const bool region : {false, true}) {
     g.roi = region ? QRect(100, 40, 600, 300) : QRect();
     for (g.rotation = 0; g.rotation < 360; g.rotation += 90) {
       for (int flips = 0; flips < 4; ++flips) {
-        const Flips f{bool(flips & 1), bool(flips & 2)};
+        g.flips = {bool(flips & 1), bool(flips & 2)};
         const QRectF rect(10, 20, 130, 40);
-        EXPECT_EQ(g.MapSensorRect(g.MapSensorRect(rect, f, true), f, false), rect) << g.rotation << ' ' << flips;
+        EXPECT_EQ(g.MapSensorRect(g.MapSensorRect(rect, true), false), rect) << g.rotation << ' ' << flips;
       }
     }
   }
@@ -37,19 +37,21 @@ TEST(LiveGeometry, RectanglesGoToTheSensorAndBack) {
 
 TEST(LiveGeometry, DraggedRegion) {
   LiveGeometry g = camera(1280, 960);
-  EXPECT_EQ(g.GetRoiForSensor({10, 0, 33, 40}, {}), QRect(10, 0, 34, 40));
-  EXPECT_EQ(g.GetRoiForSensor({0, 0, 30, 40}, {}), std::nullopt);
+  EXPECT_EQ(g.GetRoiForSensor({10, 0, 33, 40}), QRect(10, 0, 34, 40));
+  EXPECT_EQ(g.GetRoiForSensor({0, 0, 30, 40}), std::nullopt);
   g.roi = {100, 0, 200, 960};
-  EXPECT_EQ(g.GetRoiForSensor({0, 0, 50, 40}, {.horizontal = true}), QRect(250, 0, 50, 40));
+  g.flips.horizontal = true;
+  EXPECT_EQ(g.GetRoiForSensor({0, 0, 50, 40}), QRect(250, 0, 50, 40));
 }
 
 TEST(LiveGeometry, RegionsPlaceInThePicture) {
   LiveGeometry g = camera(1280, 960);
   g.roi = {100, 0, 200, 960};
-  EXPECT_EQ(g.roi_place({}), QPoint(100, 0));
-  EXPECT_EQ(g.roi_place({.horizontal = true}), QPoint(980, 0));
+  EXPECT_EQ(g.roi_place(), QPoint(100, 0));
+  g.flips.horizontal = true;
+  EXPECT_EQ(g.roi_place(), QPoint(980, 0));
   g.binning = 2;
-  EXPECT_EQ(g.roi_place({.horizontal = true}), QPoint(490, 0));
+  EXPECT_EQ(g.roi_place(), QPoint(490, 0));
 }
 
 TEST(LiveGeometry, LengthsKeepTheirValueInAnotherSize) {

@@ -32,7 +32,7 @@ QSize LiveGeometry::live_image() const {
   return {size.width() / by & ~1, size.height() / by & ~1};
 }
 
-QRectF LiveGeometry::MapSensorRect(const QRectF& r, Flips flips, bool to_sensor) const {
+QRectF LiveGeometry::MapSensorRect(const QRectF& r, bool to_sensor) const {
   const QSizeF size = frame();
   const double w = size.width(), h = size.height();
   if (!to_sensor) {
@@ -60,27 +60,27 @@ QRectF LiveGeometry::MapSensorRect(const QRectF& r, Flips flips, bool to_sensor)
   }
 }
 
-std::optional<QRect> LiveGeometry::GetRoiForSensor(const QRectF& dragged, Flips flips) const {
+std::optional<QRect> LiveGeometry::GetRoiForSensor(const QRectF& dragged) const {
   const int left = even_below(dragged.left()), top = even_below(dragged.top());
   const QRect even(left, top, even_above(left + static_cast<int>(dragged.width())) - left,
                    even_above(top + static_cast<int>(dragged.height())) - top);
   if (even.width() < kSmallestRoi || even.height() < kSmallestRoi) return {};
-  return MapSensorRect(even, flips, true).toRect().translated(roi.isNull() ? QPoint() : roi.topLeft());
+  return MapSensorRect(even, true).toRect().translated(roi.isNull() ? QPoint() : roi.topLeft());
 }
 
-QTransform LiveGeometry::to_sensor(Flips flips) const {
+QTransform LiveGeometry::to_sensor() const {
   const auto place = [&](double x, double y) {
-    return MapSensorRect({x * binning, y * binning, 0, 0}, flips, true).topLeft() + roi.topLeft();
+    return MapSensorRect({x * binning, y * binning, 0, 0}, true).topLeft() + roi.topLeft();
   };
   const QPointF corner = place(0, 0), right = place(1, 0) - corner, down = place(0, 1) - corner;
   return {right.x(), right.y(), down.x(), down.y(), corner.x(), corner.y()};
 }
 
-QPoint LiveGeometry::roi_place(Flips flips) const {
+QPoint LiveGeometry::roi_place() const {
   if (roi.isNull()) return {};
   LiveGeometry whole = *this;
   whole.roi = {};
-  const QPointF corner = whole.MapSensorRect(roi, flips, false).topLeft();
+  const QPointF corner = whole.MapSensorRect(roi, false).topLeft();
   return {static_cast<int>(corner.x()) / std::max(1, binning), static_cast<int>(corner.y()) / std::max(1, binning)};
 }
 

@@ -9,6 +9,7 @@
 
 struct Flips {
   bool horizontal = false, vertical = false;
+  bool operator==(const Flips&) const = default;
 };
 
 // Sizes are unrotated and unbinned where nothing else is said; empty: not known.
@@ -20,6 +21,7 @@ struct LiveGeometry {
   bool roi_supported = false;  // the camera has regions of interest
   int binning = 1;             // 1..15
   int rotation = 0;            // 0, 90, 180 or 270, clockwise
+  Flips flips;                 // done before it is turned
 
   bool quarter_turn() const { return rotation == 90 || rotation == 270; }
   QSize frame() const { return roi.isNull() ? video : roi.size(); }
@@ -28,14 +30,14 @@ struct LiveGeometry {
   QSize live_image() const;
 
   // Between the picture (turned and mirrored, but not binned) and the frame; both begin at the region's corner.
-  QRectF MapSensorRect(const QRectF&, Flips, bool to_sensor) const;
+  QRectF MapSensorRect(const QRectF&, bool to_sensor) const;
   // The region that a rectangle dragged over the picture stands for, in the whole video: even numbers; nothing when it
   // is smaller than 32 x 32.
-  std::optional<QRect> GetRoiForSensor(const QRectF& dragged, Flips) const;
+  std::optional<QRect> GetRoiForSensor(const QRectF& dragged) const;
   // From the live picture to the whole video.
-  QTransform to_sensor(Flips) const;
+  QTransform to_sensor() const;
   // Where the region's top-left corner lies in the whole picture, in pixels of the live picture.
-  QPoint roi_place(Flips) const;
+  QPoint roi_place() const;
 
   bool operator==(const LiveGeometry&) const = default;
 };

@@ -113,7 +113,7 @@ class LiveHost {
   virtual ~LiveHost() = default;
   // Whoever changes the exposure says so, for the countdown of long ones. 0: none runs.
   virtual void exposure_changed(uint32_t /*microseconds*/) {}
-  virtual void flipped() {}  // the picture was mirrored, or may have been
+  virtual void flipped() {}  // the picture was mirrored or turned, or may have been
   virtual void show_rect(CameraRect, bool /*on*/) {}
   virtual void stack_ends() {}             // the live stack grows no more, but still shows
   virtual void come_forward() {}           // its window, before all others
@@ -122,7 +122,7 @@ class LiveHost {
   virtual void OnCameraFlags() {}          // the mask of camera_context() has changed
   // size: an index for a camera, height << 16 | width for a video device.
   virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}
-  virtual void SetRotation(int /*degrees*/, bool /*force*/ = false) {}  // force: also when the camera has it already
+  virtual void SetRotation(int /*degrees*/) {}
   virtual void SetBinning(int /*value*/) {}  // option 23: factor in the low 4 bits, method above
   virtual void ApplyRoi(bool /*apply*/) {}   // the rectangle drawn over the picture, or the whole picture again
   virtual const LiveGeometry& geometry() const;

@@ -59,7 +59,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void ToggleRecord() override { recordings_.ToggleRecord(); }
   void UpdateFrameRateStatus() override { status_.show_rate(); }
   void set_resolution(uint32_t size, bool still) override { source_.set_resolution(size, still); }
-  void SetRotation(int degrees, bool force = false) override { source_.SetRotation(degrees, force); }
+  void SetRotation(int degrees) override { source_.SetRotation(degrees); }
   void SetBinning(int value) override { source_.SetBinning(value); }
   void ApplyRoi(bool apply) override { source_.ApplyRoi(apply); }
   const LiveGeometry& geometry() const override { return source_.geometry(); }

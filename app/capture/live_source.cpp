@@ -191,7 +191,7 @@ QRectF LiveSource::live_in_still() const {
   if (from.isEmpty()) return {};
   const auto live = dovrin_facts(handle_), still = dovrin_facts(handle_, true);
   return resized(from, live ? live->pixel_x : 0, to, still ? still->pixel_x : 0)
-      .mapRect(QRectF(rects().roi_place(), geometry_.live_image()));
+      .mapRect(QRectF(geometry_.roi_place(), geometry_.live_image()));
 }
 
 LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const {

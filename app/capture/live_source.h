@@ -64,9 +64,9 @@ class LiveSource {
   void keep_calibration();                      // that of the view, which was measured in a video
   bool takes_magnification() const;             // the user is asked when a video doesn't tell its size
   std::optional<double> can_calibrate() const;  // see ViewPart
-  void flipped();
+  void flipped();                               // or turned: a paused picture stays as it is until it goes on
   void set_resolution(uint32_t size, bool still);
-  void SetRotation(int degrees, bool force);
+  void SetRotation(int degrees);
   void SetBinning(int value);
   void ApplyRoi(bool apply);
 
@@ -74,6 +74,7 @@ class LiveSource {
   void attach(platform::WindowId messages);
   void show_calibration();
   void read_frame();
+  void read_turn();
   void lay_out(bool fit);
   void change_geometry(const std::function<void()>& change);
   void keep_places();
@@ -85,8 +86,7 @@ class LiveSource {
   DovrinInterface camera_;
   QString title_;
   LiveGeometry geometry_;
-  QTransform to_sensor_;   // where the measurements of now lie
-  LiveGeometry measured_;  // as it was then, also with the camera before
+  LiveGeometry measured_;  // as the measurements of now lie, also with the camera before
   bool lost_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back
   uint64_t last_frame_ = 0;  // ms

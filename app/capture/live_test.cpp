@@ -739,6 +739,54 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   EXPECT_TRUE(camera.roi.isEmpty());
 }
 
+// What is marked in it is what the user sees there.
+TEST_F(LiveWindow, APausedPictureStaysAsItIsUntilItGoesOn) {
+  LiveRun& live = open();
+  CameraRects& rects = *view().part<CameraRects>();
+  QPointF& point = view().part<Layers>()->point;
+  for (const CameraRect which : {CameraRect::WhiteBalance, CameraRect::Roi}) live.show_rect(which, true);
+  const struct {
+    int flip, degrees;
+    QSize size;
+    QPointF point;
+  } cases[] = {{1, 0, {kWidth, kHeight}, {kWidth - 200, 200}},
+               {0, 180, {kWidth, kHeight}, {kWidth - 200, kHeight - 200}},
+               {1, 90, {kHeight, kWidth}, {kHeight - 200, kWidth - 200}}};
+  for (const auto& c : cases) {
+    const auto turn = [&](int flip, int degrees) {
+      camera.HFlip = flip;
+      live.flipped();
+      live.SetRotation(degrees);
+    };
+    frame();
+    live.TogglePause();
+    turn(c.flip, c.degrees);
+    EXPECT_EQ(dovrin_get_state(live.handle()), kStatePaused) << c.degrees;
+    EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
+    EXPECT_EQ(point, QPointF(200, 200));
+    camera.white = {100, 100, 200, 200};
+    live.flipped();  // as after a parameter group
+    EXPECT_EQ(rects.GetCameraRect(CameraRect::WhiteBalance), QRectF(100, 100, 100, 100));
+    drag(rects, {150, 150}, {170, 190});
+    EXPECT_EQ(camera.white, (PictureRect{120, 140, 220, 240}));
+    live.TogglePause();
+    EXPECT_EQ(view().picture_size(), c.size);
+    EXPECT_EQ(point, c.point);
+
+    turn(0, 0);
+    live.TogglePause();
+    turn(c.flip, c.degrees);
+    drag(rects, {kWidth, kHeight}, {300, 240});
+    live.ApplyRoi(true);
+    EXPECT_EQ(camera.roi, QRect(0, 0, 300, 240)) << c.degrees;
+    EXPECT_EQ(view().picture_size(), c.degrees == 90 ? QSize(240, 300) : QSize(300, 240));
+    live.ApplyRoi(false);
+    EXPECT_EQ(point, c.point);
+    turn(0, 0);
+    EXPECT_EQ(point, QPointF(200, 200));
+  }
+}
+
 TEST_F(LiveWindow, AnotherLiveSizeFitsTheZoomAnew) {
   LiveRun& live = open();
   view().SetZoom({4, 1});

@@ -188,8 +188,6 @@ void CCameraPane::changed(P p, const CCameraBaseDlg* by) {
 void CCameraPane::ReadBack() {
   for (CCameraBaseDlg* const group : attached_) group->ReadBack();
   live_host().flipped();
-  if (V degrees{}; port_ && port_->read(P::Rotation, degrees))
-    live_host().SetRotation(static_cast<int>(degrees[0]), true);
   SyncGroupStates();
 }
 
