@@ -201,7 +201,9 @@ void LiveSource::SetRotation(int degrees) {
 
 void LiveSource::ApplyRoi(bool apply) {
   HZentrix camera = camera_.zentrix;
-  if (!camera || (!apply && geometry_.roi.isNull())) return;
+  if (!camera) return;
+  // Perhaps one was dragged, but not applied.
+  if (!apply && geometry_.roi.isNull()) return rects().RefreshCameraRects();
   QRect roi;  // null: the whole frame
   if (apply) {
     const auto dragged = rects().GetRoiForSensor();

@@ -737,6 +737,8 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   live.ApplyRoi(true);
   EXPECT_EQ(answers.asked.size(), 1);  // too small
   EXPECT_TRUE(camera.roi.isEmpty());
+  live.ApplyRoi(false);  // takes back what was dragged, too
+  EXPECT_EQ(rects.GetCameraRect(CameraRect::Roi), QRectF(0, 0, kWidth, kHeight));
 }
 
 // What is marked in it is what the user sees there.
