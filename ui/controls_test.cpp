@@ -166,7 +166,11 @@ struct Owner : ui::IHistogramGraph {
   }
 };
 
-void drag(QWidget& graph, int from, int to) {
+// A pixel for each level, and a margin on both sides.
+constexpr int kGraphMargin = 6, kGraphWidth = 256 + 2 * kGraphMargin;
+
+void drag(QWidget& graph, int from, int to) {  // levels
+  from += kGraphMargin, to += kGraphMargin;
   QTest::mousePress(&graph, Qt::LeftButton, {}, {from, 5});
   QTest::mouseMove(&graph, {std::clamp(to, 0, graph.width() - 1), 5});
   QTest::mouseRelease(&graph, Qt::LeftButton, {}, {to, 5});
@@ -191,7 +195,7 @@ TEST(CHistogramGraph, Dragging) {
     owner.low.fill(static_cast<uint16_t>(row.low));
     owner.high.fill(static_cast<uint16_t>(row.high));
     ui::CHistogramGraph graph(&owner);
-    graph.resize(255, 100);
+    graph.resize(kGraphWidth, 100);
     graph.channel = row.channel;
     graph.mono = row.mono;
     graph.enabled = true;
@@ -205,7 +209,7 @@ TEST(CHistogramGraph, Dragging) {
   gone.there = 0;
   ui::CHistogramGraph graph(&gone);
   graph.enabled = true;
-  graph.resize(255, 100);
+  graph.resize(kGraphWidth, 100);
   drag(graph, 0, 50);
   EXPECT_EQ(gone.sets, 0);
 }
@@ -215,7 +219,7 @@ TEST(CHistogramGraph, CurvesAndMarkers) {
   owner.low.fill(100);
   owner.high.fill(100);
   ui::CHistogramGraph graph(&owner);
-  graph.resize(255, 100);
+  graph.resize(kGraphWidth, 100);
   std::array<float, 1024> bins{};
   for (size_t i = 768; i < 1024; ++i) bins[i] = 5;  // blue: flat
   graph.SetHistogram(bins.data());
@@ -223,8 +227,8 @@ TEST(CHistogramGraph, CurvesAndMarkers) {
   const auto columns = [&](QColor color) {  // at half height, where the flat curve is not
     const QImage seen = graph.grab().toImage();
     std::vector<int> out;
-    for (int x = 1; x < 254; ++x)
-      if (seen.pixelColor(x, 40) == color) out.push_back(x);
+    for (int level = 0; level < 256; ++level)
+      if (seen.pixelColor(kGraphMargin + level, 40) == color) out.push_back(level);
     return out;
   };
   const QColor magenta(255, 0, 255);
@@ -243,4 +247,11 @@ TEST(CHistogramGraph, CurvesAndMarkers) {
   owner.high = {200, 200, 200, 255};
   const QColor back = graph.grab().toImage().pixelColor(60, 40);
   EXPECT_THAT(columns(QColor(255 - back.red(), 255 - back.green(), 255 - back.blue())), ElementsAre(10, 20, 200));
+
+  // Overexposed: the peak is seen beside the marker and the frame.
+  std::ranges::fill(bins, 0.0F);
+  for (const size_t last : {511, 767, 1023}) bins[last] = 5;
+  graph.SetHistogram(bins.data());
+  const QImage seen = graph.grab().toImage();
+  EXPECT_NE(seen.pixelColor(kGraphWidth - 4, 40), seen.pixelColor(60, 40));
 }

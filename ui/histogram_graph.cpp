@@ -9,13 +9,14 @@
 #include <cmath>
 #include <set>
 
+#include "platform/math.h"
 #include "ui/theme.h"
 
 namespace ui {
 namespace {
 
 constexpr int kStorage[4] = {3, 2, 1, 0};  // by channel: where its histogram stands
-constexpr int kMarkerReach = 2, kMarkerFoot = 20, kSmallestPlot = 16, kSmallestScale = 100;
+constexpr int kMargin = 6, kMarkerReach = 2, kMarkerFoot = 20, kSmallestPlot = 16, kSmallestScale = 100;
 
 struct Levels {
   uint16_t low[4] = {0, 0, 0, 0}, high[4] = {255, 255, 255, 255};
@@ -55,6 +56,14 @@ void CHistogramGraph::SetHistogram(const float source[1024]) {
   update();
 }
 
+int CHistogramGraph::x_of(int level) const {
+  return kMargin + round_int(level * (width() - 1 - 2 * kMargin) / 255.0);
+}
+
+int CHistogramGraph::level_at(int x) const {
+  return std::clamp(round_int((x - kMargin) * 255.0 / std::max(1, width() - 1 - 2 * kMargin)), 0, 255);
+}
+
 bool CHistogramGraph::draw_curve(QPainter& painter, int storage, const QColor& color, int height) const {
   std::array<float, 256> values = histograms_[static_cast<size_t>(storage)];
   if (!linear) {
@@ -65,13 +74,18 @@ bool CHistogramGraph::draw_curve(QPainter& painter, int storage, const QColor& c
   }
   const float largest = *std::max_element(values.begin(), values.end());
   if (!(largest > 0) || !std::isfinite(largest)) return false;
-  QPolygon curve(256);
-  for (int i = 0; i < 256; ++i) {
-    const int y = height - static_cast<int>(values[static_cast<size_t>(i)] / largest * static_cast<float>(height)) - 1;
-    curve[i] = QPoint(static_cast<int>(i * (width() / 255.0)), std::max(y, 1));  // the peak below the border
-  }
+  const auto y_of = [&](float value) {  // the peak below the border
+    return std::max(height - static_cast<int>(value / largest * static_cast<float>(height)) - 1, 1);
+  };
+  // Black and clipped pixels fill the margin beside them: their peaks would lie under the markers.
+  QPolygon area({{1, height - 1}, {1, y_of(values.front())}});
+  for (int i = 0; i < 256; ++i) area << QPoint(x_of(i), y_of(values[static_cast<size_t>(i)]));
+  area << QPoint(width() - 2, y_of(values.back())) << QPoint(width() - 2, height - 1);
+  QColor filling = color;
+  filling.setAlphaF(0.25F);
   painter.setPen(QPen(color, 1));
-  painter.drawPolyline(curve);
+  painter.setBrush(filling);
+  painter.drawPolygon(area);
   return true;
 }
 
@@ -80,7 +94,7 @@ void CHistogramGraph::draw_scale(QPainter& painter, int plot_height) const {
   painter.setFont(label_font_);
   const int top = plot_height + 3, height = label_band_ - 3;
   for (const int value : {50, 100, 150, 200}) {
-    const int x = width() * value / 255;
+    const int x = x_of(value);
     painter.drawLine(x, plot_height, x, plot_height + 3);
     painter.drawText(QRect(x - 100, top, 200, height), Qt::AlignHCenter | Qt::AlignTop, QString::number(value));
   }
@@ -89,9 +103,7 @@ void CHistogramGraph::draw_scale(QPainter& painter, int plot_height) const {
 }
 
 std::pair<int, int> CHistogramGraph::marker_places(int low, int high) const {
-  const double step = width() / 255.0;
-  return {dragging_ == Low ? drag_x_ : std::max(static_cast<int>(low * step), 1),
-          dragging_ == High ? drag_x_ : std::min(static_cast<int>(high * step), width() - 2)};
+  return {dragging_ == Low ? drag_x_ : x_of(low), dragging_ == High ? drag_x_ : x_of(high)};
 }
 
 void CHistogramGraph::paintEvent(QPaintEvent*) {
@@ -147,9 +159,7 @@ CHistogramGraph::Marker CHistogramGraph::marker_at(QPoint position) const {
   } else {
     low = levels.low[channel], high = levels.high[channel];
   }
-  const auto near = [&](int level) {
-    return std::abs(position.x() - static_cast<int>(level * (width() / 255.0))) <= kMarkerReach;
-  };
+  const auto near = [&](int level) { return std::abs(position.x() - x_of(level)) <= kMarkerReach; };
   return near(low) ? Low : near(high) ? High : None;
 }
 
@@ -164,8 +174,8 @@ void CHistogramGraph::mousePressEvent(QMouseEvent* event) {
 void CHistogramGraph::mouseMoveEvent(QMouseEvent* event) {
   const QPoint position = event->position().toPoint();
   if (dragging_ != None) {
-    if (!enabled || position.x() < 0 || position.x() >= width()) return;
-    drag_x_ = position.x();
+    if (!enabled) return;
+    drag_x_ = std::clamp(position.x(), x_of(0), x_of(255));
     update();
   } else if (event->buttons() == Qt::NoButton) {
     const Marker marker = marker_at(position);
@@ -183,7 +193,7 @@ void CHistogramGraph::mouseReleaseEvent(QMouseEvent* event) {
   Levels levels;
   // The camera may have gone during the drag; then there is nothing to set.
   if (enabled && owner_->GetLevelRange(levels.low, levels.high)) {
-    const int value = std::clamp(static_cast<int>(event->position().toPoint().x() * 255.0 / width()), 0, 255);
+    const int value = level_at(event->position().toPoint().x());
     const int first = channel == 4 ? 0 : channel, last = channel == 4 ? 2 : channel;
     for (int i = first; i <= last; ++i) {
       int low = dragged == Low ? value : levels.low[i], high = dragged == High ? value : levels.high[i];

@@ -47,6 +47,8 @@ class CHistogramGraph : public QWidget {
   bool draw_curve(QPainter& painter, int storage, const QColor& color, int height) const;
   void draw_scale(QPainter& painter, int plot_height) const;
   std::pair<int, int> marker_places(int low, int high) const;
+  int x_of(int level) const;
+  int level_at(int x) const;
 
   IHistogramGraph* const owner_;
   std::array<std::array<float, 256>, 4> histograms_{};  // grey, red, green, blue
