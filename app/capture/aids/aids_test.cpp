@@ -263,14 +263,17 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
   };
   std::vector<uint32_t> counts(3 * 4096);
   counts[1024] = counts[2 * 4096 + 3072] = 10000;  // single bins among many in a column
+  counts[4095] = 10000;                            // clipped
   counts[2 * 4096 + 100] = 100;
+  constexpr int kMargin = 6;
   const auto peak_at = [&](Qt::GlobalColor colour, int share, int down) {
     const QImage image = graph->grab().toImage();
-    return image.pixelColor(mul_div(graph->width(), share, 4096), painted(graph, colour).height() * down / 10) ==
-           colour;
+    const int x = kMargin + mul_div(graph->width() - 2 * kMargin, share, 4096);
+    return image.pixelColor(x, painted(graph, colour).height() * down / 10) == colour;
   };
   send(counts.data(), 12);
   EXPECT_TRUE(peak_at(Qt::red, 1024, 1) && peak_at(Qt::blue, 3072, 1) && peak_at(Qt::blue, 100, 6));
+  EXPECT_EQ(painted(graph, Qt::red).right(), graph->width() - 1 - kMargin);  // beside the frame
   EXPECT_FALSE(peak_at(Qt::blue, 100, 4));
   click(*dock, "linear");
   EXPECT_FALSE(peak_at(Qt::blue, 100, 6));

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kTickLength = 4, kWidthForScale = 100, kWidthForCurves = 16;
+constexpr int kMargin = 6, kTickLength = 4, kWidthForScale = 100, kWidthForCurves = 16;
 
 constexpr struct {
   int bins, step, last;
@@ -71,7 +71,8 @@ void CHistogramCtrl::paint_scale(QPainter& painter, const QRect& plot) const {
 void CHistogramCtrl::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   painter.fillRect(rect(), ui::theme_back_color());
-  const QRect plot = rect().adjusted(0, 0, 0, -fontMetrics().height() - kTickLength);
+  const QRect frame = rect().adjusted(0, 0, 0, -fontMetrics().height() - kTickLength);
+  const QRect plot = frame.adjusted(kMargin, 0, -kMargin, 0);  // the peak of clipped pixels is seen beside the frame
   if (plot.isEmpty()) return;
   const size_t bins = histogram_.bins, channels = bins ? histogram_.counts.size() / bins : 0;
   painter.setPen(ui::theme_text_color());
@@ -82,5 +83,5 @@ void CHistogramCtrl::paintEvent(QPaintEvent*) {
     painter.drawPolyline(curve(std::span(histogram_.counts).subspan(i * bins, bins), plot, linear_));
   }
   painter.setPen(ui::theme_text_color());
-  painter.drawRect(plot.adjusted(0, 0, -1, -1));
+  painter.drawRect(frame.adjusted(0, 0, -1, -1));
 }
