@@ -201,6 +201,11 @@ std::optional<CameraRects::Hit> CameraRects::hit(QPointF view) const {
   return inside;
 }
 
+bool CameraRects::has_handle(QPointF view) const {
+  const auto found = hit(view);
+  return found && found->place != RectTracker::kInside;
+}
+
 bool CameraRects::mouse(const ViewMouse& mouse) {
   auto& rect = rect_of(dragged_);
   const int by = std::max(1, live_geometry().binning);

@@ -124,6 +124,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void repaint(QRectF image_area = {}) override;
   void set_mode(ViewPart*) override;
   ViewPart* mode() const override;
+  bool handle_at(QPointF view) const override;
   void end_step() override;
 
  signals:

@@ -1,6 +1,7 @@
 // CScopeView: its parts.
 #include <QAbstractItemView>
 #include <QApplication>
+#include <algorithm>
 
 #include "app/imagewin/scope_view_private.h"
 
@@ -84,4 +85,8 @@ void CScopeView::set_mode(ViewPart* part) {
 
 ViewPart* CScopeView::mode() const {
   return d->mode;
+}
+
+bool CScopeView::handle_at(QPointF view) const {
+  return std::ranges::any_of(d->parts, [&](const auto& part) { return part->has_handle(view); });
 }

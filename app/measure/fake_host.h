@@ -29,6 +29,7 @@ class FakeHost final : public ViewHost {
   void repaint(QRectF image_area) override { repaints.push_back(image_area); }
   void set_mode(ViewPart* to) override { mode_ = to; }
   ViewPart* mode() const override { return mode_; }
+  bool handle_at(QPointF at) const override { return handle == at; }
   void end_step() override { ++modified; }
 
   QSize size;
@@ -37,6 +38,7 @@ class FakeHost final : public ViewHost {
   LayersPart* part = nullptr;
   std::vector<QRectF> repaints;  // a null one: everything
   int modified = 0;
+  std::optional<QPointF> handle;  // of another part
 
  private:
   double calibration_ = 0;

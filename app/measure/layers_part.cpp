@@ -196,6 +196,12 @@ void LayersPart::right_click(const ViewMouse& mouse) {
 
 // ---- Selecting and dragging
 
+bool LayersPart::hits(PointD at) {
+  const Shape* const only = set_.single_selected();
+  int label = 0;
+  return (only && only->HitTestHandle(at, set_.host.map().scale())) || set_.HitTest(at) || set_.HitTestLabel(at, label);
+}
+
 void LayersPart::press(const ViewMouse& mouse) {
   const PointD at = exact(mouse.image);
   const bool ctrl = mouse.modifiers & Qt::ControlModifier, shift = mouse.modifiers & Qt::ShiftModifier;
@@ -281,6 +287,9 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
     host.set_mode(nullptr);
     return false;
   }
+  if (selecting && dragMode_ == Drag::None && (mouse.kind == ViewMouse::Move || mouse.button == Qt::LeftButton) &&
+      host.handle_at(mouse.view) && !hits(exact(mouse.image)))
+    return false;
   switch (mouse.kind) {
     case ViewMouse::DoubleClick:
       if (!selecting && mouse.button != Qt::MiddleButton) {  // its first press has done the drawing

@@ -48,6 +48,7 @@ class LayersPart final : public ViewPart {
   void set_point(PointD);
   void complete();
   void right_click(const ViewMouse&);
+  bool hits(PointD);
   void press(const ViewMouse&);
   void drag_to(const ViewMouse&);
   void move_band(QPointF to);

@@ -320,6 +320,11 @@ TEST_F(Tools, select_drag_and_reshape) {
   window.click({5, 5});
   EXPECT_TRUE(window.set.selection().empty());
   EXPECT_FALSE(press_key(window.part, Qt::Key_Left));  // the view scrolls
+  // A handle of the camera's is left to it, but not one that lies over a measurement.
+  for (const auto& [at, taken] : {std::pair(QPointF(5, 5), false), {QPointF(70, 300), true}}) {
+    window.host.handle = at;
+    for (const auto kind : {ViewMouse::Move, ViewMouse::Press}) EXPECT_EQ(window.mouse(kind, at), taken);
+  }
 }
 
 TEST_F(Tools, text_needs_words) {
