@@ -29,13 +29,43 @@ bool fixed_rate(const AVOutputFormat& format) {
 uint32_t own_tag(const AVOutputFormat& format, AVCodecID codec) {
   return fixed_rate(format) && codec == AV_CODEC_ID_HEVC ? make_fourcc('H', 'E', 'V', 'C') : 0;
 }
+// Some containers know a codec's name and refuse it all the same.
+bool accepts(const AVOutputFormat& format, AVCodecID codec) {
+  AVFormatContext* made = nullptr;
+  avformat_alloc_output_context2(&made, &format, nullptr, nullptr);
+  const media::Owned<AVFormatContext> trial(made);
+  const AVStream* const stream = trial ? avformat_new_stream(made, nullptr) : nullptr;
+  if (!stream || avio_open(&made->pb, "file:/dev/null", AVIO_FLAG_WRITE) < 0) return false;
+  stream->codecpar->codec_type = AVMEDIA_TYPE_VIDEO;
+  stream->codecpar->codec_id = codec;
+  stream->codecpar->width = stream->codecpar->height = 16;
+  const bool accepted = avformat_init_output(made, nullptr) >= 0;
+  avio_closep(&made->pb);
+  return accepted;
+}
 // Whether players find such a video in it. The media library can't tell of MPEG's own containers, nor of some that take
 // nothing of what cameras send.
 bool holds(const AVOutputFormat& format, AVCodecID codec) {
   const int known = own_tag(format, codec) ? 1 : avformat_query_codec(&format, codec, 0);
-  if (known >= 0) return known > 0;
+  if (known >= 0) return known > 0 && accepts(format, codec);
   if (codec == AV_CODEC_ID_H264) return format.audio_codec == AV_CODEC_ID_MP2;
-  return codec != AV_CODEC_ID_MJPEG && strcmp(format.name, "mpegts") == 0;
+  return (codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG4) && strcmp(format.name, "mpegts") == 0;
+}
+
+// The stream's headers as they stand in front of its frames, not as containers describe them.
+bool has_plain_headers(const AVCodecParameters& codec) {
+  return codec.extradata_size > 2 && codec.extradata[0] == 0 && codec.extradata[1] == 0;
+}
+
+media::Owned<AVBSFContext> make_filter(const char* name, const AVCodecParameters& codec) {
+  AVBSFContext* made = nullptr;
+  if (av_bsf_list_parse_str(name, &made) < 0) return nullptr;
+  media::Owned<AVBSFContext> filter(made);
+  const bool ready = avcodec_parameters_copy(made->par_in, &codec) >= 0 && av_bsf_init(made) >= 0;
+  return ready ? std::move(filter) : nullptr;
+}
+bool run_filter(AVBSFContext& filter, AVPacket& packet) {
+  return av_bsf_send_packet(&filter, &packet) >= 0 && av_bsf_receive_packet(&filter, &packet) >= 0;
 }
 
 }  // namespace
@@ -147,6 +177,9 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   USYS_LOG("CQuorlan::record_init, avformat_write_header ok");
   header_written_ = true;
   last_out_ = INT64_MIN;
+  const bool in_frames = !(format->flags & AVFMT_GLOBALHEADER) && has_plain_headers(*video.codec);
+  find_headers_ = in_frames ? make_filter("extract_extradata", *video.codec) : nullptr;
+  add_headers_ = in_frames ? make_filter("dump_extra", *video.codec) : nullptr;
   return true;
 }
 
@@ -162,6 +195,14 @@ AVRational StreamRecorder::frame_rate(const VideoStream& video) const {
   const double said = video.frame_rate.den > 0 ? av_q2d(video.frame_rate) : 0;
   const double rate = measured_ >= 5 ? 1 / interval_ : said;
   return rate >= 1 && rate <= 1000 ? AVRational{static_cast<int>(std::lround(2 * rate)), 2} : AVRational{25, 1};
+}
+
+// Some cameras tell the headers apart from the video, and some containers have no place for them.
+bool StreamRecorder::complete_headers(AVPacket& key_frame) {
+  if (!find_headers_ || !add_headers_) return true;
+  if (!run_filter(*find_headers_, key_frame)) return false;
+  return av_packet_get_side_data(&key_frame, AV_PKT_DATA_NEW_EXTRADATA, nullptr) ||
+         run_filter(*add_headers_, key_frame);
 }
 
 void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& video) {
@@ -184,7 +225,7 @@ void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& vid
   last_in_ = first || set_back ? time : std::max(last_in_, time);
   if (pts < origin_) return;  // it refers to pictures before the first one
 
-  if (av_packet_ref(copy_.get(), &packet) < 0) return;
+  if (av_packet_ref(copy_.get(), &packet) < 0 || (key && !complete_headers(*copy_))) return;
   copy_->stream_index = 0;
   copy_->pos = -1;
   copy_->duration = av_rescale_q(packet.duration, video.time_base, stream.time_base);

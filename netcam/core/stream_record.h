@@ -41,6 +41,7 @@ class StreamRecorder {
   bool open(const std::string& path, const VideoStream& video);
   void measure(const AVPacket& packet, const VideoStream& video);
   AVRational frame_rate(const VideoStream& video) const;
+  bool complete_headers(AVPacket& key_frame);
   bool record_fini();              // false: there is no file, or it lacks something
   void finish(bool over = false);  // the next recording may begin
 
@@ -55,6 +56,7 @@ class StreamRecorder {
   AVFormatContext* file_ = nullptr;
   bool header_written_ = false, write_failed_ = false;
   media::Owned<AVPacket> copy_;
+  media::Owned<AVBSFContext> find_headers_, add_headers_;  // none: the container keeps them
   int64_t last_time_ = 0;
   double interval_ = 0;  // seconds from frame to frame, on average
   int measured_ = 0;

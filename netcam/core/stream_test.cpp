@@ -678,6 +678,23 @@ TEST(Stream, NoRecordingBeginsBeforeTheLastOneHasToldItsResult) {
   EXPECT_EQ(recorder.request(path), S_OK);
 }
 
+TEST(Stream, AContainerWithoutAPlaceForTheVideoIsRefusedAtOnce) {
+  struct {
+    AVCodecID codec;
+    const char* ending;
+    HRESULT result;
+  } const cases[] = {
+      {AV_CODEC_ID_H264, ".flv", S_OK}, {AV_CODEC_ID_MPEG4, ".flv", E_INVALIDARG},
+      {AV_CODEC_ID_VP8, ".mkv", S_OK},  {AV_CODEC_ID_VP8, ".mov", E_INVALIDARG},
+      {AV_CODEC_ID_MPEG4, ".ts", S_OK}, {AV_CODEC_ID_VP8, ".ts", E_INVALIDARG},
+      {AV_CODEC_ID_HEVC, ".avi", S_OK}, {AV_CODEC_ID_HEVC, ".mpg", E_INVALIDARG},
+  };
+  for (const auto& c : cases) {
+    StreamRecorder recorder;
+    EXPECT_EQ(recorder.request(temp_path("film") + c.ending, c.codec), c.result) << c.ending << ' ' << c.codec;
+  }
+}
+
 TEST(Stream, ARecordingThatFailsPassesForNone) {
   const std::string full = temp_path("full.ts"), folder = temp_path("folder.mp4");
   std::filesystem::create_symlink("/dev/full", full);

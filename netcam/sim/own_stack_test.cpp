@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "netcam/core/ffmpeg_source.h"
@@ -152,6 +153,44 @@ TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
         EXPECT_EQ(recorded.numbers[i], recorded.numbers[0] + static_cast<int>(i));
         EXPECT_NEAR(recorded.times[i], static_cast<double>(i) * 0.04, 0.002);
       }
+    }
+  }
+}
+
+// Such files keep no headers of their own, and players begin at any key frame.
+TEST(Recording, OfABareStreamHasTheHeadersOnceWithEachKeyFrame) {
+  const Library library;
+  struct {
+    bool sets_in_sdp, h265, delimiters;
+    const char* ending;
+    std::string_view header;
+  } const cases[] = {
+      {true, false, false, ".h264", {"\0\0\1\x67", 4}},
+      {false, false, true, ".h264", {"\0\0\1\x67", 4}},
+      {true, true, false, ".hevc", {"\0\0\1\x42", 4}},
+  };
+  for (const bool own_stack : {false, true}) {
+    g_stream_switches.own_stack = own_stack;
+    for (const auto& c : cases) {
+      SCOPED_TRACE(std::string(own_stack ? "own stack, " : "FFmpeg, ") + std::to_string(&c - cases));
+      netsim::CameraOptions options;
+      options.parameter_sets_in_sdp = c.sets_in_sdp;
+      options.rtp.h265 = c.h265;
+      options.rtp.delimiters = c.delimiters;
+      netsim::Camera camera(1, options);
+      const std::string path = temp_path(c.ending);
+      {
+        Player player(camera.rtsp_url(), path);
+        ASSERT_TRUE(player.plays(20));
+      }
+      const Recording recorded = read_recording(path);
+      std::ifstream file(path, std::ios::binary);
+      const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+      std::filesystem::remove(path);
+      ASSERT_GE(recorded.numbers.size(), 20u);
+      size_t headers = 0;
+      for (size_t at = 0; (at = bytes.find(c.header, at)) != std::string::npos; ++at) ++headers;
+      EXPECT_EQ(headers, (recorded.numbers.size() + 9) / 10);
     }
   }
 }
