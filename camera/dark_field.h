@@ -1,5 +1,6 @@
 // Dark-field correction: frames taken with the lens covered are averaged into a correction image, which is then taken
-// off every picture; its hot pixels take the mean of their neighbours.
+// off every picture of its size, stills too; its hot pixels take the mean of their neighbours. It fits pictures that
+// are made as it was: take another after a change of exposure, gain, colours or levels.
 //
 // Callers of the camera libraries see IDfc; each library keeps an engine (camera/dark_field_engine.h) for each stream
 // and answers IDfc through DfcInterface.

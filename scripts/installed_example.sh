@@ -10,10 +10,11 @@ trap 'rm -rf "$prefix"' EXIT
 export PKG_CONFIG_LIBDIR="$prefix/$LIBDIR/pkgconfig" EXAMPLE="$prefix/example"
 strict="-Wall -Wextra -pedantic -Werror"
 
-# The C header stands alone, in an old C++ too; that of the interfaces finds what it includes.
+# The C header stands alone, in an old C++ too; that of the interfaces finds what it includes, and may follow the other.
 for header in "$prefix"/include/*.h; do
-  case ${header##*/} in
-    i*) flags="-std=c++20 $(pkg-config --cflags "$library")" ;;
+  name=${header##*/}
+  case $name in
+    i*) flags="-std=c++20 $(pkg-config --cflags "$library") -include ${name#i}" ;;
     *) flags=-std=c++11 ;;
   esac
   echo "#include \"$header\"" | "$CXX" $flags $strict -fsyntax-only -x c++ -

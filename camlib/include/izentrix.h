@@ -1,21 +1,21 @@
-// Zentrix for C++20: the interfaces of an open camera, and all of zentrix.h. Include it in the place of that one.
+// Zentrix for C++20: the interfaces of an open camera, and all of zentrix.h.
 #ifndef IZENTRIX_H
-#ifdef ZENTRIX_H
-#error "Include izentrix.h in the place of zentrix.h, or before it."
-#endif
 #define IZENTRIX_H
 #include <cstddef>
 #include <cstdint>
+
+#include "platform/results.h"  // first
 
 #include "camera/dark_field.h"
 #include "camera/geometry.h"
 #include "camera/parameter_group.h"
 #include "platform/event.h"
 #include "platform/message.h"
-#include "platform/types.h"
 
+#ifndef ZENTRIX_H
 using ZentrixRect = PictureRect;
 using ZentrixImageHeader = BitmapInfoHeader;
+#endif
 #include "zentrix.h"
 
 static_assert(sizeof(ZentrixModel) == 152);
@@ -63,8 +63,8 @@ struct IZentrix : IUnknown {
   virtual HRESULT get_AutoExpoTarget(uint16_t* target) = 0;
   virtual HRESULT put_AutoExpoTarget(uint16_t target) = 0;
   virtual HRESULT AwbInit(ZENTRIX_WBGAIN_CALLBACK callback, void* ctx) = 0;
-  virtual HRESULT put_AuxRect(const PictureRect* rect) = 0;  // all three measuring rectangles
-  virtual HRESULT get_AuxRect(PictureRect* rect) = 0;        // that of the white balance
+  virtual HRESULT put_AuxRect(const ZentrixRect* rect) = 0;  // all three measuring rectangles
+  virtual HRESULT get_AuxRect(ZentrixRect* rect) = 0;        // that of the white balance
   virtual HRESULT put_AuxRectShow(int show) = 0;             // marks that of the exposure in the live picture
   virtual HRESULT get_AuxRectShow(int* show) = 0;
   virtual HRESULT put_VignetEnable(int on) = 0;
@@ -116,10 +116,10 @@ struct IZentrix : IUnknown {
   virtual HRESULT put_VignetMidPointInt(int mid_point) = 0;
   virtual HRESULT get_VignetMidPointInt(int* mid_point) = 0;
   virtual HRESULT put_TempTintInit(ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx) = 0;
-  virtual HRESULT put_AWBAuxRect(const PictureRect* rect) = 0;
-  virtual HRESULT get_AWBAuxRect(PictureRect* rect) = 0;
-  virtual HRESULT put_AEAuxRect(const PictureRect* rect) = 0;  // 70
-  virtual HRESULT get_AEAuxRect(PictureRect* rect) = 0;
+  virtual HRESULT put_AWBAuxRect(const ZentrixRect* rect) = 0;
+  virtual HRESULT get_AWBAuxRect(ZentrixRect* rect) = 0;
+  virtual HRESULT put_AEAuxRect(const ZentrixRect* rect) = 0;  // 70
+  virtual HRESULT get_AEAuxRect(ZentrixRect* rect) = 0;
   virtual HRESULT get_MonoMode() = 0;
   virtual HRESULT put_MaxAutoExpoTimeAGain(uint32_t microseconds, uint16_t percent) = 0;
   virtual HRESULT get_EffectiveExpoTime(uint32_t* microseconds) = 0;  // as sent: in whole periods of the mains
@@ -150,8 +150,8 @@ struct IZentrix : IUnknown {
   virtual HRESULT put_BlackBalance(const uint16_t level[3]) = 0;
   virtual HRESULT get_BlackBalance(uint16_t level[3]) = 0;  // 100
   virtual HRESULT AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) = 0;
-  virtual HRESULT put_ABBAuxRect(const PictureRect* rect) = 0;
-  virtual HRESULT get_ABBAuxRect(PictureRect* rect) = 0;
+  virtual HRESULT put_ABBAuxRect(const ZentrixRect* rect) = 0;
+  virtual HRESULT get_ABBAuxRect(ZentrixRect* rect) = 0;
   virtual HRESULT Start(const ZentrixStart& how) = 0;
   virtual HRESULT Stop() = 0;
   virtual void Close() = 0;  // stops and ends the camera

@@ -316,19 +316,20 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_PullStillImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))               \
   F(HRESULT, Zentrix_PullStillImageWithRowPitch,                                                                       \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
-  /* A still: index of a still size, 0xFFFFFFFF for the chosen one. At another size than the live one it isn't binned  \
-     here: beside a live picture that adds pixels up, automatic exposure takes it so much longer. Where the sensor     \
-     itself adds them up, some models do so with an exposure set by hand, too: Zentrix_get_FrameInfo tells. Frames by  \
-     software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count takes the place of what is left of the   \
-     last; S_FALSE: with the external trigger the input alone brings frames, and on some cameras none from a 0 to the  \
-     next count. */                                                                                                    \
+  /* A still: index of a still size, 0xFFFFFFFF for the chosen one; E_UNEXPECTED with triggers. At another size than   \
+     the live one it isn't binned here: beside a live picture that adds pixels up, automatic exposure takes it so      \
+     much longer. Where the sensor itself adds them up, some models do so with an exposure set by hand, too:           \
+     Zentrix_get_FrameInfo tells. Frames by software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count   \
+     takes the place of what is left of the last; S_FALSE: with the external trigger the input alone brings frames,    \
+     and on some cameras none from a 0 to the next count. */                                                           \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \
-  /* Sizes; to be chosen before the start. Region: even numbers, at least 16 x 16; all 0: the whole picture; y counts  \
-     from the top. At sizes whose rows are drawn apart a region is at least 32 high. When Zentrix_put_Roi has          \
-     returned, live images of the former region come no more, and none of them waits. Automatic exposure rests while   \
-     its measuring rectangle (Zentrix_put_AEAuxRect; at first the middle fifth) isn't wholly inside the region. */     \
+  /* Sizes; to be chosen before the start. They, the region and the measuring rectangles are those of the picture      \
+     before flips and rotation. Region: even numbers, at least 16 x 16; all 0: the whole picture; y counts from the    \
+     top. At sizes whose rows are drawn apart a region is at least 32 high. When Zentrix_put_Roi has returned, live    \
+     images of the former region come no more, and none of them waits. Automatic exposure rests while its measuring    \
+     rectangle (Zentrix_put_AEAuxRect; at first the middle fifth) isn't wholly inside the region. */                   \
   F(HRESULT, Zentrix_put_Size, (HZentrix camera, int width, int height))                                               \
   F(HRESULT, Zentrix_get_Size, (HZentrix camera, int* width, int* height))                                             \
   F(HRESULT, Zentrix_put_eSize, (HZentrix camera, uint32_t index))                                                     \

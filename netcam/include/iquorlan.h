@@ -1,17 +1,17 @@
-// Quorlan for C++20: the interface behind a stream handle, and all of quorlan.h. Include it in the place of that one.
+// Quorlan for C++20: the interface behind a stream handle, and all of quorlan.h.
 // The order of the virtual functions is part of the boundary.
 #ifndef IQUORLAN_H
-#ifdef QUORLAN_H
-#error "Include iquorlan.h in the place of quorlan.h, or before it."
-#endif
 #define IQUORLAN_H
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/message.h"
-#include "platform/types.h"
+#include "platform/results.h"  // first
 
+#include "platform/message.h"
+
+#ifndef QUORLAN_H
 using QuorlanImageHeader = BitmapInfoHeader;
+#endif
 #include "quorlan.h"
 
 static_assert(sizeof(QuorlanInst) == 1032 && offsetof(QuorlanInst, state) == 512 && offsetof(QuorlanInst, para) == 520);

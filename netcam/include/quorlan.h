@@ -166,7 +166,8 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
     (HQuorlan stream, QUORLAN_IMAGE_CALLBACK image, QUORLAN_PARA_CALLBACK para, void* ctx))                    \
   F(HRESULT, Quorlan_StartPullModeWithWndMsg, (HQuorlan stream, uint64_t window, uint32_t message))            \
   F(HRESULT, Quorlan_StartPullModeWithCallback, (HQuorlan stream, QUORLAN_EVENT_CALLBACK event, void* ctx))    \
-  /* bits: 24, rows padded to 4 bytes as in callbacks; 32 or 8, without padding. 8 is blue alone, unless       \
+  /* The oldest image. Three wait at most; while they do, later ones are left out, without an event. bits:     \
+     24, rows padded to 4 bytes as in callbacks; 32 or 8, without padding. 8 is blue alone, unless             \
      Quorlan_put_Chrome makes the picture grey. No buffer: the size alone. E_UNEXPECTED: no image waits. */    \
   F(HRESULT, Quorlan_PullImage, (HQuorlan stream, void* buffer, int bits, int* width, int* height))            \
   /* Settings of the stream and parameters of its camera, by id. The latter are sent if the camera has         \
@@ -192,11 +193,11 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   /* Returns how many still resolutions there are, and the first one. */                                       \
   F(int, Quorlan_get_CapSize, (HQuorlan stream, int* width, int* height))                                      \
   F(HRESULT, Quorlan_get_FourCC, (HQuorlan stream, int* fourcc))                                               \
-  /* Records what a camera or URL sends, from the next key frame on, in the container that the path's          \
-     ending names. E_INVALIDARG: it names none, or none for this kind of video, or a file plays; E_FAIL:       \
-     nothing may be written there; E_UNEXPECTED: another recording runs. Null or empty: stop, which returns    \
-     when the file is finished. S_FALSE: nothing was being written, or not to the end, since the camera was    \
-     lost or the disk is full (then an MP4 file can't be played). */                                           \
+  /* Records what a camera or URL sends, from the next key frame on, in the container that the path's ending   \
+     names. E_INVALIDARG: it names none, or none for this kind of video, or a file plays; E_FAIL: nothing may  \
+     be written there; E_UNEXPECTED: another recording runs, or the stream has ended. Null or empty: stop,     \
+     which returns when the file is finished. S_FALSE: nothing was being written, or not to the end, since     \
+     the camera was lost or the disk is full (then an MP4 file can't be played). */                            \
   F(HRESULT, Quorlan_Record, (HQuorlan stream, const QuorlanChar* path))                                       \
   F(HRESULT, Quorlan_Capture, (HQuorlan stream, QUORLAN_CAPTURE_CALLBACK done, void* ctx))
 

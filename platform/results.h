@@ -1,0 +1,11 @@
+// The results of platform/types.h, also behind zentrix.h or quorlan.h, which define them as macros for C.
+#pragma once
+#undef S_OK
+#undef S_FALSE
+#undef E_NOTIMPL
+#undef E_POINTER
+#undef E_FAIL
+#undef E_UNEXPECTED
+#undef E_OUTOFMEMORY
+#undef E_INVALIDARG
+#include "platform/types.h"
