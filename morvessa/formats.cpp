@@ -107,7 +107,7 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
     return true;
   }
   ImageFile found;
-  found.image = reader.read_at(0);
+  found.image = reader.read_at(0, want.side == 0);
   found.info = reader.info();
   found.holds_more = true;
   if (!found.image) return refuse(error, kNoMemory);

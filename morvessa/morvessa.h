@@ -157,7 +157,7 @@ class SerReader {
   int index() const;         // of the current frame, from 0; 0 after opening
   CaptureInfo info() const;  // observer, model, and when the current frame was taken, if the file tells it
   // 8-bit grey or 24 bits; becomes the current frame unless null. deep: with the lower bits, if there are such.
-  PackedDib read_at(int index, bool deep = false);
+  PackedDib read_at(int index, bool deep = true);
 
  private:
   struct State;

@@ -132,7 +132,7 @@ TEST(RawFiles, EveryMosaicTellsHowTheLivePictureMadeItsColours) {
       g_asked = {};
       ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
       EXPECT_EQ(g_asked.depth, bits > 8 ? 16 : 8);
-      EXPECT_EQ(bool(back.image.low_bits()), bits > 8 && std::string_view(name) != "a.ser");
+      EXPECT_EQ(bool(back.image.low_bits()), bits > 8);
       EXPECT_EQ(back.image.level_scale(), back.image.low_bits() ? (LevelScale{0, 65535}) : LevelScale{})
           << "its levels are no samples any more";
       for (int i = 0; i < 3; ++i) EXPECT_NEAR(g_asked.colours.gain[i], file.info.colours.gain[i], 1e-3);
@@ -206,8 +206,8 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
     for (int i = 0; i < 36; ++i) ASSERT_EQ(back.image.view().row(i / 9)[i % 9], i * 23 >> 4) << name;
     EXPECT_EQ(back.image.level_scale(), (LevelScale{0, static_cast<double>(white)})) << name;
     const PackedDib low = back.image.low_bits();
-    ASSERT_EQ(!low, std::string_view(name) == "a.ser") << name;
-    for (int i = 0; low && i < 36; ++i) ASSERT_EQ(low.view().row(i / 9)[i % 9] >> 4, i * 23 & 15) << name;
+    ASSERT_TRUE(low) << name;
+    for (int i = 0; i < 36; ++i) ASSERT_EQ(low.view().row(i / 9)[i % 9] >> 4, i * 23 & 15) << name;
   }
 }
 

@@ -181,6 +181,8 @@ PackedDib SerReader::State::picture(const Bytes& frame, int shift) const {
   const DibEdit to = image.edit();
   const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(channels);
   const int up = 16 - depth, low = big_endian ? 1 : 0, high = 1 - low;
+  const bool exact = depth > 8 && !image.raw();
+  const LevelScale scale = scale_of_depth(depth);
   platform::for_rows(height, 16, [&](int first, int last) {
     Bytes line(samples);
     for (int y = first; y < last; ++y) {
@@ -189,7 +191,8 @@ PackedDib SerReader::State::picture(const Bytes& frame, int shift) const {
       uint8_t* out = channels == 3 && !blue_first ? line.data() : row;
       for (size_t i = 0; i < samples; ++i) {
         const int sample = depth > 8 ? from[2 * i + low] | from[2 * i + high] << 8 : from[i];
-        const auto light = static_cast<uint16_t>(std::min(sample << up, 65535) << shift);
+        const int full = exact ? sixteen_bits(sample, scale) : std::min(sample << up, 65535);
+        const auto light = static_cast<uint16_t>(full << shift);
         if (channels == 1)
           put_sample(to, row, static_cast<int>(i), light);
         else

@@ -58,7 +58,7 @@ void VideoFrames::OnFrame(const void* rows, const BitmapInfoHeader* header) {
 
 PackedDib VideoFrames::next_of_series() {
   if (cancel_ || taken_ == series_.frames()) return {};
-  PackedDib frame = series_.read_at(taken_++, true);
+  PackedDib frame = series_.read_at(taken_++);
   if (!frame) throw std::runtime_error("a frame of the series can't be read");  // no end: all of them are whole
   if (dib_set_bit_count(frame, 24) == Result::NoMemory) throw std::bad_alloc();
   return frame;
