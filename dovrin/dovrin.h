@@ -201,7 +201,7 @@ enum DovrinFormat {
   kFormatBare = 3,   // to compute with: as kFormatRgb, but nothing is drawn into it
   kFormatStack = 4,  // the live stack that grows, also while frames are shown in its place
 };
-void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples of each frame
+void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples in video mode, too
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
 // How a picture was taken: its own, whatever was changed since. 0 or nothing: not known.
 struct DovrinFacts : Light {

@@ -50,6 +50,7 @@ TEST(Dovrin, GrabsTheFrameThatIsAnnounced) {
   live.camera.send(3);
   settle();
   EXPECT_THAT(seen, ElementsAre(3));  // video: what nobody has handled merges
+  EXPECT_FALSE(dovrin_can_grabber(live.h, kFormatRaw));
   dovrin_put_trigger(live.h, TriggerMode::Software);
   live.camera.send(3);
   settle();
@@ -67,10 +68,6 @@ TEST(Dovrin, GrabsTheFrameThatIsAnnounced) {
   EXPECT_EQ(pixel(part, 4, 3), make_color(6, 23, 14));
   EXPECT_FALSE(dovrin_grabber(live.h, kFormatRgb, false, {60, 0, 5, 4}));
 
-  EXPECT_FALSE(dovrin_can_grabber(live.h, kFormatRaw));
-  dovrin_put_capture(live.h, kFormatRaw);
-  live.camera.send();
-  settle();
   const PackedDib raw = dovrin_grabber(live.h, kFormatRaw);
   ASSERT_TRUE(raw);
   EXPECT_EQ(raw.fourcc(), make_fourcc('R', 'G', 'G', 'B'));

@@ -56,7 +56,8 @@ class Session : public Sink {
 
   // ---- Sink
   FramePtr take_free(size_t pixels, size_t raw) override;
-  bool wants_raw() const override { return keep_raw; }
+  // Another exposure may take hours: a triggered frame can still be taken in either format.
+  bool wants_raw() const override { return keep_raw || trigger_; }
   void deliver(FramePtr frame, const DibView& deep) override;
   void still_failed() override;
   void event(int code, intptr_t value) override;

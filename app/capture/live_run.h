@@ -44,7 +44,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void image_changed(const ImageChange&) override;
   void status_clicked(StatusPane) override;
   std::optional<double> can_calibrate() override { return source_.can_calibrate(); }
-  bool can_grab() const override { return snaps_.CanCaptureImage() && dovrin_can_grabber(handle(), kFormatRgb); }
+  bool can_grab() const override { return snaps_.CanCaptureImage(); }
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
   void program_may_end() override { snaps_.keep_stack(); }
   QString close_question() const override;

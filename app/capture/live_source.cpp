@@ -194,6 +194,11 @@ QRectF LiveSource::live_in_still() const {
       .mapRect(QRectF(geometry_.roi_place(), geometry_.live_image()));
 }
 
+QString LiveSource::why_none(DovrinFormat format, bool still) const {
+  const bool shown = format == kFormatRaw && dovrin_facts(handle_, still);
+  return lintavo_string(shown ? "ids_snap_noraw" : "ids_snap_failed");
+}
+
 LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const {
   const QSize live = geometry_.live_image();
   QRect part = selected && format != kFormatRaw ? captured_part(view_.selection(), live) : QRect();

@@ -41,6 +41,7 @@ class LiveSource {
   // The frame that is shown, or the still that UM_STILL_READY announced. selected: only that part of it, but for raw
   // ones.
   LiveFrame grab(DovrinFormat, bool still = false, bool selected = true) const;
+  QString why_none(DovrinFormat, bool still = false) const;  // when that has no picture
   QRectF live_in_still() const;  // a still is the whole sensor, whatever region the live picture shows
 
   // ---- Its state

@@ -567,14 +567,26 @@ TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
     frame();
     EXPECT_TRUE(usable);
   }
-  // The next exposure is the first with raw samples.
-  pane.format = kFormatRaw;
-  dovrin_put_capture(live.handle(), kFormatRaw);
-  shell.refreshed();
-  EXPECT_FALSE(usable);
-  frame();
-  EXPECT_TRUE(usable);
   shell.refreshed = [] {};
+}
+
+// Of a triggered frame both formats are there. In video mode the next one is the first with raw samples.
+TEST_F(LiveWindow, TheFormatMayChangeWhenAFrameHasCome) {
+  g_astro_mode = false;
+  LiveRun& live = open();
+  for (const TriggerMode mode : {TriggerMode::Video, TriggerMode::Software}) {
+    dovrin_put_capture(live.handle(), pane.format = kFormatRgb);
+    dovrin_put_trigger(live.handle(), mode);
+    frame();
+    dovrin_put_capture(live.handle(), pane.format = kFormatRaw);
+    answers.files.push_back({.paths = {place.filePath("a.dng")}});
+    live.snaps().CaptureImage();
+    const bool told = answers.asked == QStringList(lintavo_string("ids_snap_noraw"));
+    EXPECT_EQ(told, mode == TriggerMode::Video);
+    EXPECT_EQ(files().size(), told ? 0 : 1);
+    answers.asked.clear();
+    answers.files.clear();
+  }
 }
 
 TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {

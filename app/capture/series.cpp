@@ -116,8 +116,8 @@ void Series::sequence_frame(bool saved) {
 
 // A series that goes on with another target goes on in that one's folder.
 bool Series::save(std::optional<ImageNames>& names, DovrinFormat format) {
-  QString error = lintavo_string("ids_snap_failed");
   const LiveFrame frame = source_.grab(format);
+  QString error = source_.why_none(format);
   const QString target = target_of(frame.info);
   if (!names || target != names->target) names.emplace(capture_folder(), time_taken(frame.info), target);
   if (frame.image && writer_.save(*names, frame, error)) return true;

@@ -42,8 +42,7 @@ bool Snaps::CanCaptureImage() const {
   if (camera_is_taken() || g_full_screen) return false;
   if (source_.info().kind == kSourceVideo && dovrin_fcapturing(source_.handle()) && camera_pane().NeedsStillCapture())
     return false;
-  // A still has samples of its own.
-  return dovrin_can_grabber(source_.handle(), takes_still() ? kFormatRgb : format());
+  return dovrin_can_grabber(source_.handle(), kFormatRgb);  // if it has no raw samples, the user is told
 }
 
 void Snaps::CaptureImage() {
@@ -78,7 +77,7 @@ void Snaps::take(bool still, DovrinFormat format) {
   LiveFrame frame = source_.grab(format, still);
   SetCameraFlag(false, kFlagSnapPending);  // before a dialog opens
   if (!frame.image) {
-    ui::ask(&source_.view(), lintavo_string("ids_snap_failed"), ui::Ask::Error);
+    ui::ask(&source_.view(), source_.why_none(format, still), ui::Ask::Error);
   } else if (format == kFormatRaw) {
     save_raw(frame);
   } else {
