@@ -68,15 +68,16 @@ class Player {
 
   usys_smartptr<CQuorlan> stream;
   std::atomic<int> ends{0}, left_out{0};
+  std::atomic<int> clip{50};  // pictures, after which their numbers begin again
 
  private:
   static void image(const void* data, const BitmapInfoHeader* header, void* ctx) {
     auto& self = *static_cast<Player*>(ctx);
     if (!data) return void(++self.ends);
     const int number = picture_number(static_cast<const uint8_t*>(data), header->biWidth, header->biHeight);
-    const int missing = number - std::exchange(self.last_, number) - 1;
+    const int step = number - std::exchange(self.last_, number), missing = (step > 0 ? step : step + self.clip) - 1;
     self.in_a_row_ = missing == 0 ? self.in_a_row_ + 1 : 1;
-    self.left_out += std::max(missing, 0);
+    self.left_out += missing;
     self.most_in_a_row_ = std::max<int>(self.most_in_a_row_, self.in_a_row_);
   }
   int last_ = -1;
@@ -235,6 +236,7 @@ TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
     netsim::Camera camera(1, options);
     camera.drop_packet = 2;
     Player player(camera.rtsp_url());
+    player.clip = 200;
     ASSERT_TRUE(player.plays());
     const int before = player.left_out;
     player.stream->pause(true);
