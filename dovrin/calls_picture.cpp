@@ -101,7 +101,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   if (!taken.rows.rows) return {};
   if (facts) *facts = taken.facts;
   if (format == kFormatRaw) {
-    if (facts) facts->tone = 0;
+    if (facts) facts->toned = false;
     return taken.frame ? copy_raw(*taken.frame) : PackedDib();
   }
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;

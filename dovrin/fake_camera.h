@@ -211,7 +211,7 @@ class FakeCamera : public IZentrix,
   HRESULT get_ModeExpoTime(int, uint32_t*) override { return E_NOTIMPL; }
   HRESULT get_Colors(ZentrixColors*) override { return E_NOTIMPL; }
   HRESULT WantDeep() override { return S_FALSE; }
-  HRESULT get_Tone(uint32_t*) override { return E_NOTIMPL; }
+  HRESULT get_Look(uint32_t*, int*) override { return E_NOTIMPL; }
   // All sizes show the same. The largest one's pixels have 2 micrometres.
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
     int binning = 0;

@@ -77,7 +77,7 @@ class Recorder::Writer {
                          {view.width, view.height, plan_.rate, note(first), date}, error);
     CaptureInfo info = plan_.info;
     info.orientation = first.orientation;
-    info.toned = !fourcc && first.tone;
+    info.toned = !fourcc && first.toned;
     info.colours = {first.colours};
     return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, info, error);
   }

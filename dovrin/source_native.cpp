@@ -245,7 +245,7 @@ class NativeSource : public Source {
     if (!frame->stack) deep_ = {};
   }
 
-  static void tell(IZentrixInternal& camera, Frame& frame) {
+  void tell(IZentrixInternal& camera, Frame& frame) const {
     ZentrixFrameInfo info{};
     if (failed(camera.get_FrameInfo(&info))) return;
     DovrinFacts& facts = frame.facts;
@@ -258,7 +258,11 @@ class NativeSource : public Source {
     facts.pixel_y = info.pixel_y;
     if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
     camera.get_Colors(&facts.colours);
-    camera.get_Tone(&facts.tone);
+    int toned = 0, automatic = 0;
+    camera.get_Look(&facts.look, &toned);
+    facts.toned = toned;
+    camera_->get_AutoExpoEnable(&automatic);
+    if (!automatic) facts.look = 31 * (31 * facts.look + info.exposure) + info.gain;
   }
 
   void on_event(uint32_t event) {

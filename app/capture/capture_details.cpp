@@ -48,7 +48,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
     info.pixel_y = facts.pixel_y;
   }
   info.coarse = static_cast<float>(facts.coarse);
-  info.toned = facts.tone != 0;
+  info.toned = facts.toned;
   info.colours = {facts.colours};
   info.orientation = facts.orientation;
   info.copyright = keys.text("copyright");

@@ -306,9 +306,11 @@ HRESULT BaseImpl::get_Colors(ZentrixColors* colors) {
   *colors = isp_colors(helper_->pipeline().get());
   return S_OK;
 }
-HRESULT BaseImpl::get_Tone(uint32_t* tone) {
-  if (!tone) return E_POINTER;
-  *tone = isp_tone(helper_->pipeline().get());
+HRESULT BaseImpl::get_Look(uint32_t* look, int* toned) {
+  if (!look || !toned) return E_POINTER;
+  const std::shared_ptr<IspPipeline> p = helper_->pipeline();
+  *look = isp_look(p.get());
+  *toned = isp_tone(p.get()) != 0;
   return S_OK;
 }
 HRESULT BaseImpl::put_InitWBGain(const uint16_t gain[3]) {

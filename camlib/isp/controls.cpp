@@ -205,6 +205,9 @@ ZentrixColors isp_colors(const IspPipeline* p) {
 uint32_t isp_tone(const IspPipeline* p) {
   return p ? p->tone + p->sent_tone : 0;
 }
+uint32_t isp_look(const IspPipeline* p) {
+  return p ? 31 * isp_tone(p) + p->colors : 0;
+}
 
 bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
   change(p, [&](IspState& s) { s.init_gains = gains; });

@@ -78,6 +78,7 @@ class Renderer : public IspRenderer {
   };
   IspState begin(const IspRaw&);
   void choose_stages(const IspState&, bool negative);
+  uint32_t colors_number() const;  // see isp_look
   bool call_demosaic(const IspState&);
   bool run(const Target&);
   void band(Scratch<S>&, int first, int last) const;
@@ -199,6 +200,19 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
   in.negative = negative;
   in.to_bytes = sizeof(S) == 2 && bytes_out(format_);
   tables_.make(in);
+}
+
+template <class S>
+uint32_t Renderer<S>::colors_number() const {
+  size_t number = make_grey_;
+  const auto add = [&](const auto& values) {
+    for (const auto v : values) number = 31 * number + std::hash<double>{}(static_cast<double>(v));
+  };
+  add(tables_.in.black);
+  add(tables_.in.gains);
+  if (use_matrix_) add(matrix_);
+  if (vignetting_) add(vignet_in_);
+  return static_cast<uint32_t>(number ^ number >> 32);
 }
 
 // ---- Raw rows to colours
@@ -460,7 +474,10 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   }
   const bool at_once = !sized && !dark && !turn.quarter;
   choose_stages(s, at_once && turn.negative);
-  if (!f_.still) p_.tone = tables_.tone_number + turn.negative;
+  if (!f_.still) {
+    p_.tone = tables_.tone_number + turn.negative;
+    p_.colors = colors_number();
+  }
   mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()),
              f_.width,
              f_.height,

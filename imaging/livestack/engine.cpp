@@ -36,7 +36,7 @@ bool ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
   const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
   if (copied != Result::Done || copy.empty()) return true;
   const platform::Lock guard(lock_);
-  const Form form{copy.size(), copy.type(), light.tone};
+  const Form form{copy.size(), copy.type(), light.look};
   if (!form_) {
     form_ = form;
     reference_ = {std::move(copy), light};
@@ -48,7 +48,7 @@ bool ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
     queue_.push_back({std::move(copy), light});
   }
   changed_.notify_one();
-  return form.tone == form_->tone;
+  return form.look == form_->look;
 }
 
 ipex_livestack::Frame ipex_livestack::next_frame() {

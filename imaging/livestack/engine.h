@@ -27,8 +27,8 @@ class ipex_livestack {
   void Stop();   // gives up the frame in hand; no callback comes after it
 
   // Any thread; copies the frame (24 or 48 bits) and never waits for the worker. The first one is the reference, and
-  // those of another size, depth or tone are ignored, as are all before Start and after Stop. When the worker lags, the
-  // oldest go. False: it has another tone.
+  // those of another size, depth or look are ignored, as are all before Start and after Stop. When the worker lags, the
+  // oldest go. False: it looks another way.
   bool PushFrame(const DibView& frame, const Light& light);
 
   // Any thread; they hold from the next frame on.
@@ -54,7 +54,7 @@ class ipex_livestack {
   struct Form {
     cv::Size size;
     int type;
-    uint32_t tone;
+    uint32_t look;
     bool operator==(const Form&) const = default;
   };
   std::optional<Form> form_ GUARDED_BY(lock_);  // of the run's frames

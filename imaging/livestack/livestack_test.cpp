@@ -401,7 +401,7 @@ TEST(LiveStackEngine, ALaggingWorkerGetsTheNewestSixOfItsForm) {
   arrived.acquire();
   for (int value = 1; value <= 10; ++value) push(engine, value);
   push(engine, 77, {2, 2});
-  EXPECT_FALSE(engine.PushFrame(ipex_mat_to_dib(flat(77, {1, 4})).view(), {.tone = 1}));
+  EXPECT_FALSE(engine.PushFrame(ipex_mat_to_dib(flat(77, {1, 4})).view(), {.look = 1}));
   go_on.release(100);
   for (int i = 0; i < 6; ++i) arrived.acquire();
   engine.Stop();

@@ -114,7 +114,8 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   while (window_.size() > sum_.window_length()) window_.pop_front();
   light_ = {.began = window_.front().began,
             .gain = light.gain,
-            .tone = light.tone,
+            .look = light.look,
+            .toned = light.toned,
             .frames = static_cast<int>(window_.size()),
             .sum = true};
   for (const Light& one : window_) {

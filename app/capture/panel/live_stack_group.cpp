@@ -104,7 +104,7 @@ bool CCameraLiveStackDlg::start() {
   kNumber.write(frames);
   form_ = form();
   frames_in_ = frames_out_ = 0;
-  other_tone_ = kNone;
+  other_look_ = kNone;
   status_->clear();
   OnTimer();
   timer_.start();
@@ -141,7 +141,7 @@ void CCameraLiveStackDlg::stop() {
 void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame, const Light& light) {
   ++frames_in_;
   const bool taken = engine_->PushFrame(frame, light);
-  other_tone_ = taken ? kNone : light.tone;
+  other_look_ = taken ? kNone : light.look;
   if (!taken) display_callback_({}, light);  // the user sees what he changes
 }
 
@@ -162,11 +162,11 @@ void CCameraLiveStackDlg::OnTimer() {
   input_->setText(QString::number(frames_in_));
   output_->setText(QString::number(frames_out_));
   // Not with each step of a slider, nor while its effect is looked at; and no window opens under the user's hand.
-  const int64_t tone = other_tone_;
+  const int64_t look = other_look_;
   const bool busy = QApplication::mouseButtons() || QApplication::activePopupWidget() ||
                     QApplication::activeModalWidget() || g_full_screen;
-  rest_ = tone == std::exchange(last_tone_, tone) && !busy ? rest_ + 1 : 0;
-  if (tone != kNone && rest_ > 1) begin_anew();
+  rest_ = look == std::exchange(last_look_, look) && !busy ? rest_ + 1 : 0;
+  if (look != kNone && rest_ > 1) begin_anew();
 }
 
 // ---- The user

@@ -72,10 +72,10 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   DovrinShow display_callback_;
   Form form_;  // of the run's frames
   std::atomic<unsigned> frames_in_ = 0, frames_out_ = 0;
-  // Light::tone of the newest frame, if it was left out since the stack has another one.
+  // Light::look of the newest frame, if it was left out since the stack looks another way.
   static constexpr int64_t kNone = -1;
-  std::atomic<int64_t> other_tone_ = kNone;
-  int64_t last_tone_ = kNone;  // a second ago
+  std::atomic<int64_t> other_look_ = kNone;
+  int64_t last_look_ = kNone;  // a second ago
   int rest_ = 0;               // seconds for which the user has let it be
 };
 

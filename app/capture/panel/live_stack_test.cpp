@@ -99,7 +99,7 @@ TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
 }
 
 // While a slider is dragged the stack waits; it goes on if all is as before in the end.
-TEST_F(Observatory, AStackNeverMixesTones) {
+TEST_F(Observatory, AStackNeverMixesLooks) {
   const char* const group = "CCameraLiveStackDlg";
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
   const auto mean = [](const PackedDib& image) { return cv::mean(ipex_mat_from_dib(image))[0]; };
@@ -130,6 +130,40 @@ TEST_F(Observatory, AStackNeverMixesTones) {
   EXPECT_NEAR(mean(shell.views()[2]->image()), toned, 1);
   EXPECT_FALSE(shell.views()[1]->info().toned);
   EXPECT_TRUE(shell.views()[2]->info().toned);
+}
+
+// Automatic exposure changes the frames of a planet all the time.
+TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
+  ASSERT_NO_FATAL_FAILURE(open("Usb3CooledCcd1M43"));
+  const HZentrix camera = camera_context().camera.zentrix;
+  const auto look = [&] {
+    wait_for_frames(3);
+    return dovrin_facts(handle())->look;
+  };
+  camera->put_AutoExpoEnable(0);
+  camera->put_ExpoTime(20000);
+  const std::function<void(int)> changes[] = {
+      [&](int n) { camera->put_Saturation(128 + n); },
+      [&](int n) { camera->put_ExpoAGain(static_cast<uint16_t>(100 + n)); },
+      [&](int n) { camera->put_ExpoTime(static_cast<uint32_t>(20000 + 1000 * n)); },
+      [&](int n) {
+        int gains[] = {n, 0, 0};
+        camera->put_WhiteBalanceGain(gains);
+      }};
+  for (const auto& change : changes) change(0);
+  const uint32_t before = look();
+  for (const auto& change : changes) {
+    change(20);
+    EXPECT_NE(look(), before);
+    change(0);
+    EXPECT_EQ(look(), before);
+  }
+  camera->put_AutoExpoEnable(1);
+  const uint32_t automatic = look();
+  const auto exposure = dovrin_facts(handle())->exposure;
+  camera->put_AutoExpoTarget(200);
+  ASSERT_TRUE(eventually([&] { return dovrin_facts(handle())->exposure != exposure; }));
+  EXPECT_EQ(look(), automatic);
 }
 
 INSTANTIATE_TEST_SUITE_P(, StackedSky,
