@@ -74,6 +74,23 @@ PackedDib read(const std::string& path) {
   return Morvessa_Open(path, file, error) ? file.image : PackedDib();
 }
 
+// Also where it is soft: what no image had in focus was lost, and dark things lay in clouds.
+TEST(Edf, KeepsLightAndColours) {
+  const Scene scene;
+  const PackedDib image = paint(400, 300, [&](int x, int y, int c) {
+    return x > 150 && x < 250 && y > 100 && y < 200 ? 60 + 30 * c : 120 + scene(x / 4., y / 4., c) / 3;
+  });
+  for (const EdfMethod method : {Sharpest, Weighted}) {
+    const EdfResult result = fuse({image, image}, {method, None, {100, 100, 100}});
+    ASSERT_EQ(result.code, kEdfDone);
+    int most = 0;
+    for (int y = 0; y < 300; ++y)
+      for (int i = 0; i < 1200; ++i)
+        most = std::max(most, std::abs(result.image.view().row(y)[i] - image.view().row(y)[i]));
+    EXPECT_LE(most, method == Sharpest ? 0 : 3);
+  }
+}
+
 TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
   struct {
     EdfMethod method;
@@ -81,10 +98,10 @@ TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
     uint32_t checksum;
     std::vector<int> first, middle;
   } const rows[] = {
-      {Sharpest, 100, 100, 100, 0x914ac76f, {0, 54, 106}, {228, 19, 68}},
-      {Sharpest, 107, 125, 93, 0x05d8907c, {0, 31, 98}, {255, 0, 50}},
-      {Weighted, 100, 100, 100, 0x4cb1fe0e, {0, 47, 100}, {219, 11, 64}},
-      {Weighted, 107, 125, 93, 0x73656688, {0, 20, 88}, {247, 0, 47}},
+      {Sharpest, 100, 100, 100, 0x2d8b6653, {3, 57, 107}, {230, 21, 69}},
+      {Sharpest, 107, 125, 93, 0x602aca31, {0, 33, 98}, {255, 0, 51}},
+      {Weighted, 100, 100, 100, 0x64de28fe, {0, 52, 104}, {222, 16, 68}},
+      {Weighted, 107, 125, 93, 0x27b9a2a2, {0, 29, 95}, {251, 0, 51}},
   };
   const Folder folder;
   std::vector<PackedDib> images = thirds();

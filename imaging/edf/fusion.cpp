@@ -17,7 +17,7 @@ int colour(uint16_t v) {
   return v;
 }
 
-// The focus is the squared difference of the grey values.
+// The focus is the squared difference of the grey values. Weights are one more: what is soft in all images stays.
 template <class T>
 ROW_FUNCTION void focus_row(const T* grey, const uint16_t* predicted, int count, uint16_t* __restrict focus) {
   for (int i = 0; i < count; ++i) {
@@ -61,11 +61,11 @@ ROW_FUNCTION void mark_row(const T* value, const uint16_t* predicted, const int1
 template <class T>
 ROW_FUNCTION void add_row(const T* value, const uint16_t* predicted, const uint16_t* focus, int count,
                           int32_t* __restrict sum) {
-  for (int i = 0; i < count; ++i) sum[i] += focus[i] * ((colour(value[i]) - predicted[i]) >> 4);
+  for (int i = 0; i < count; ++i) sum[i] += (focus[i] + 1) * ((colour(value[i]) - predicted[i] + 8) >> 4);
 }
 
 ROW_FUNCTION void add_weights(const uint16_t* focus, int count, int32_t* __restrict weight) {
-  for (int i = 0; i < count; ++i) weight[i] += focus[i];
+  for (int i = 0; i < count; ++i) weight[i] += focus[i] + 1;
 }
 
 // The same for long stacks: a sum that leaves 32 bits is halved together with its weights.
@@ -73,10 +73,10 @@ template <class T>
 ROW_FUNCTION void add_halving_row(const T* value, const uint16_t* predicted, const uint16_t* focus, int count,
                                   int32_t* __restrict sum, int32_t* __restrict weight) {
   for (int i = 0; i < count; ++i) {
-    const int64_t whole = int64_t{sum[i]} + focus[i] * ((colour(value[i]) - predicted[i]) >> 4);
+    const int64_t whole = int64_t{sum[i]} + (focus[i] + 1) * ((colour(value[i]) - predicted[i] + 8) >> 4);
     const bool fits = whole == static_cast<int32_t>(whole);
     sum[i] = static_cast<int32_t>(fits ? whole : whole / 2);
-    weight[i] = fits ? weight[i] + focus[i] : weight[i] / 2 + focus[i] / 2;
+    weight[i] = fits ? weight[i] + focus[i] + 1 : weight[i] / 2 + (focus[i] + 1) / 2;
   }
 }
 
@@ -88,12 +88,9 @@ ROW_FUNCTION void add_scaled(const int16_t* detail, int count, int percent, int3
   for (int i = 0; i < count; ++i) row[i] += detail[i] * percent / 100;
 }
 
-// Quotients of 32-bit numbers are exact in double precision once they are truncated.
 ROW_FUNCTION void add_mean(const int32_t* sum, const int32_t* weight, int count, int percent, int32_t* __restrict row) {
-  for (int i = 0; i < count; ++i) {
-    const double part = static_cast<int32_t>(weight[i] * 100. / percent);
-    row[i] += part != 0 ? static_cast<int32_t>(sum[i] / part) : 0;
-  }
+  for (int i = 0; i < count; ++i)
+    row[i] += weight[i] != 0 ? static_cast<int32_t>(0.16 * percent * sum[i] / weight[i]) : 0;
 }
 
 ROW_FUNCTION void store_row(const int32_t* blue, const int32_t* green, const int32_t* red, int count, int gain,
@@ -140,11 +137,10 @@ struct Rows {
 
 void EdfFusion::keep_base(const EdfPyramid& image) {
   for (int c = 0; c < 3; ++c)
-    for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i] / divisor();
+    for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i];
 }
 
-// Each level is the next coarser one, doubled and smoothed, and its own detail. The coarsest counts twice: as the last
-// image shows it, and as detail.
+// Each level is the next coarser one, doubled and smoothed, and its own detail. The coarsest is that of the last image.
 PackedDib EdfFusion::compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const {
   const auto size = [&](int level) { return geometry_.levels[static_cast<size_t>(level)]; };
   const auto plane = [&](int level) { return Plane{size(level), EdfBuffer<int32_t>(size(level).area())}; };
@@ -153,7 +149,6 @@ PackedDib EdfFusion::compose(int brightness, int foreground, int background, con
     from[c] = plane(geometry_.count);
     std::copy_n(base_[c], 4, from[c].row(0));
     scale_row(4, background, from[c].row(0));
-    for (int y = 0; y < 2; ++y) add_detail(c, geometry_.count, y, 100, from[c].row(y));
   }
   // Row y of the level that is made from `from`.
   const auto expand = [&](int channel, int fine_height, int fine_width, int y, std::vector<int32_t>& scratch,
@@ -193,13 +188,14 @@ PackedDib EdfFusion::compose(int brightness, int foreground, int background, con
         add_detail(c, 0, y + geometry_.margin, detail_weight(1, foreground), rows[c].data());
       }
       store_row(rows[0].data() + geometry_.margin, rows[1].data() + geometry_.margin, rows[2].data() + geometry_.margin,
-                out.width, brightness * divisor(), out.row(y));
+                out.width, brightness, out.row(y));
     }
   });
   return cancel ? PackedDib() : image;
 }
 
-EdfSelection::EdfSelection(const EdfGeometry& geometry, int pair_levels) : EdfFusion(geometry) {
+EdfSelection::EdfSelection(const EdfGeometry& geometry, int pair_levels)
+    : EdfFusion(geometry), finds_depth_(pair_levels > 0) {
   for (int k = 0; k <= geometry.count; ++k) {
     const size_t area = geometry.levels[index(k)].area();
     Level& level = levels_.emplace_back();
@@ -226,6 +222,8 @@ void EdfSelection::pass(const EdfPyramid& image, int number) {
         };
         uint16_t* best = at(level.focus);
         const bool any = sharper_row(rows.measure(y), size.width, best, mask.data());
+        // Soft detail has no focus in any image, but without it there were clouds.
+        if (number == 0 && !finds_depth_) std::ranges::fill(mask, 0xFFFF);
         if (!any && number > 0 && !level.pair[0]) continue;
         for (int c = 0; c < 3; ++c) {
           int16_t* detail = at(level.detail[c]);

@@ -23,7 +23,6 @@ class EdfFusion {
     int32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
   };
   virtual int base_weight(int level, int background) const = 0;
-  virtual int divisor() const = 0;  // its words are 16 times the colour, divided by this
   // Adds the detail of one row, times percent, to what the coarser levels say.
   virtual void add_detail(int channel, int level, int y, int percent, int32_t* row) const = 0;
   void keep_base(const EdfPyramid& image);
@@ -47,7 +46,6 @@ class EdfSelection : public EdfFusion {
 
  protected:
   int base_weight(int level, int background) const override;
-  int divisor() const override { return 1; }
   void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
 
  private:
@@ -61,6 +59,7 @@ class EdfSelection : public EdfFusion {
     return plane.data() + static_cast<size_t>(y) * static_cast<size_t>(geometry_.levels[index(level)].width);
   }
   std::vector<Level> levels_;
+  const bool finds_depth_;
 };
 
 // EdfMethod::Weighted: the mean of the details of all images, weighted by their focus.
@@ -71,7 +70,6 @@ class EdfBlend : public EdfFusion {
 
  protected:
   int base_weight(int level, int background) const override;
-  int divisor() const override { return 16; }
   void add_detail(int channel, int level, int y, int percent, int32_t* row) const override;
 
  private:
