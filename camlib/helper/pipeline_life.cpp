@@ -32,7 +32,6 @@ void PLHlperBase::CreatePipeline(bool high_depth, const IspSettings* settings) {
   params.high_depth_default = info_.high_by_default;
   params.usb3 = has(ZENTRIX_FLAG_USB3);
   params.camera_color = has(ZENTRIX_FLAG_ISP);
-  params.camera_black = has(ZENTRIX_FLAG_ISP) && usb_.IsNewBoard();
   params.curve_allowed = info_.curve_allowed;
   params.workers_allowed = multi_threaded_;
   params.conversion_gain = has(ZENTRIX_FLAG_CONVERSION_GAIN);

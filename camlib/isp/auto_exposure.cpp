@@ -41,14 +41,13 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
   }
   if (kind == IspData::Packed422) return average_luma_packed422(width, height, rect, raw.samples.data());
   if (kind == IspData::LumaPlane) return average_plane8_boosted(width, height, rect, raw.samples.data());
-  const bool sums = p.params.camera_color || p.params.camera_black;
   return average_intensity(width, height, rect, p.params.wide, p.params.raw_depth, raw.samples.data(),
-                           sums ? raw.sums : std::span<const uint8_t>{}, added);
+                           p.params.camera_color ? raw.sums : std::span<const uint8_t>{}, added);
 }
 
 // What the picture loses with its black levels comes on top.
 int64_t target_of(const IspPipeline& p, const IspState& s, int added) {
-  const bool black = (s.settings.process_flags & kIspBlackBalance) && !p.params.camera_black;
+  const bool black = s.settings.process_flags & kIspBlackBalance;
   const int lost = black ? black_levels(p, s, added)[1] >> (p.depth - 8) : 0;
   return std::min(s.settings.ae_target + lost, kMaxTarget);
 }

@@ -70,17 +70,11 @@ Means mosaic_means(const S* samples, const IspGeometry& g, const Area& a, int ma
   return color ? Means{mean(2), mean(1), mean(0)} : Means{mean(0), mean(0), mean(0)};
 }
 
-std::optional<Means> measure(const IspPipeline& p, const IspRaw& raw, const IspGeometry& g, IspArea which, SumsOf kind,
-                             bool sums_sent) {
+std::optional<Means> measure(const IspPipeline& p, const IspRaw& raw, const IspGeometry& g, IspArea which) {
   const auto area = measuring_area(p, p.snapshot().areas[static_cast<size_t>(which)], g);
   if (!area) return {};
-  if (sums_sent) {
-    if (!p.params.color) {  // a monochrome camera sends one sum, in the place of the first colour of white balance
-      if (const auto sums = channel_sums(raw.sums, SumsOf::WhiteBalance)) {
-        const double mean = static_cast<double>((*sums)[0]) / area->size;
-        return Means{mean, mean, mean};
-      }
-    } else if (const auto sums = channel_sums(raw.sums, kind)) {
+  if (which == IspArea::WhiteBalance && p.params.camera_color) {
+    if (const auto sums = channel_sums(raw.sums, SumsOf::WhiteBalance)) {
       const auto mean = [&](size_t c) { return static_cast<double>((*sums)[c]) / area->size; };
       return Means{mean(0), mean(1), mean(2)};
     }
@@ -143,7 +137,7 @@ void balance_white(IspPipeline& p, const std::optional<Means>& means) {
 }  // namespace
 
 void isp_awb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
-  balance_white(p, measure(p, raw, g, IspArea::WhiteBalance, SumsOf::WhiteBalance, p.params.camera_color));
+  balance_white(p, measure(p, raw, g, IspArea::WhiteBalance));
 }
 
 void isp_awb_from_sums(IspPipeline& p, const std::array<uint64_t, 3>& sums, int64_t pixels) {
@@ -151,28 +145,24 @@ void isp_awb_from_sums(IspPipeline& p, const std::array<uint64_t, 3>& sums, int6
   balance_white(p, pixels > 0 ? std::optional(Means{mean(0), mean(1), mean(2)}) : std::nullopt);
 }
 
-// A camera that takes them off itself does so before samples are added up.
 uint16_t black_of_sample(const IspPipeline& p, double level, int added) {
-  const int samples = p.params.camera_black ? 1 : added;
   const int sum = static_cast<int>(std::clamp(level, 0.0, 1.0 * p.max) * (1 << (16 - p.depth)));
-  return static_cast<uint16_t>((sum + samples - 1) / samples);
+  return static_cast<uint16_t>((sum + added - 1) / added);
 }
 std::array<uint16_t, 3> black_levels(const IspPipeline& p, const IspState& s, int added) {
-  const int samples = p.params.camera_black ? 1 : added;
   std::array<uint16_t, 3> levels{};
   std::ranges::transform(s.black, levels.begin(),
-                         [&](int v) { return static_cast<uint16_t>(std::min(v * samples >> (16 - p.depth), p.max)); });
+                         [&](int v) { return static_cast<uint16_t>(std::min(v * added >> (16 - p.depth), p.max)); });
   return levels;
 }
 
 void isp_abb_measure(IspPipeline& p, const IspRaw& raw, const IspGeometry& g) {
-  if (const auto means = measure(p, raw, g, IspArea::BlackBalance, SumsOf::BlackBalance, p.params.camera_black)) {
+  if (const auto means = measure(p, raw, g, IspArea::BlackBalance)) {
     const auto level = [&](double mean) { return black_of_sample(p, mean, g.added); };
     {
       platform::Lock guard(p.lock);
       p.state.black = {level(means->red), level(means->green), level(means->blue)};
     }
-    if (p.params.camera_black) p.client.send_black_levels(black_levels(p, p.snapshot(), 1));
   }
   p.client.on_black_balance(black_levels(p, p.snapshot(), g.added));
 }

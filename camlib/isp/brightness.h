@@ -11,7 +11,7 @@
 std::optional<PictureRect> measured_area(const PictureRect&, int width, int height);
 
 // What cameras that process colour themselves send behind the samples: sums of red, green and blue for each purpose.
-enum class SumsOf { Exposure, WhiteBalance, BlackBalance };
+enum class SumsOf { Exposure, WhiteBalance };
 std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums, SumsOf);
 
 // GetAverageIntensityByte, GetAverageIntensityUshort. depth: of the sensor. The sums, if there, stand for the pixels.

@@ -216,14 +216,9 @@ bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
 }
 
 bool isp_put_black_levels(IspPipeline* p, const std::array<uint16_t, 3>& levels, int added) {
-  if (!p) return false;
-  std::array<uint16_t, 3> sent{};
-  std::ranges::transform(levels, sent.begin(), [&](uint16_t v) { return static_cast<uint16_t>(v & p->max); });
-  change(p, [&](IspState& s) {
-    std::ranges::transform(sent, s.black.begin(), [&](uint16_t v) { return black_of_sample(*p, v, added); });
+  return change(p, [&](IspState& s) {
+    std::ranges::transform(levels, s.black.begin(), [&](uint16_t v) { return black_of_sample(*p, v & p->max, added); });
   });
-  if (p->params.camera_black) p->client.send_black_levels(sent);
-  return true;
 }
 std::array<uint16_t, 3> isp_black_levels(const IspPipeline* p, int added) {
   return p ? black_levels(*p, p->snapshot(), added) : std::array<uint16_t, 3>{};
@@ -398,8 +393,6 @@ int isp_bayer_phase(const IspPipeline* p) {
 }
 void isp_send_to_camera(IspPipeline* p) {
   tell_camera(p, kMatrix | kGains | kTone);
-  const auto black = isp_black_levels(p);
-  if (p && p->params.camera_black && black != std::array<uint16_t, 3>{}) p->client.send_black_levels(black);
 }
 
 // bayer_colour_table read one column further right swaps phases 0 and 1, 2 and 3; one row further, 0 and 2, 1 and 3.

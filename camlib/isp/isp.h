@@ -50,10 +50,9 @@ class IspClient {
   virtual void on_histogram(const std::array<std::array<float, 256>, 4>& bins) { (void)bins; }
   // One count for each value of a sample: red, green, blue one after the other, or grey alone (0x8000 in depth then).
   virtual void on_raw_histogram(const uint32_t* counts, unsigned depth) { (void)counts, (void)depth; }
-  // Only for cameras with the stages in question (IspParams::camera_color, camera_black).
+  // Only with IspParams::camera_color.
   virtual void send_matrix(const std::array<double, 9>& matrix) { (void)matrix; }
   virtual void send_wb_gains(const std::array<uint16_t, 3>& gains) { (void)gains; }  // 256: unchanged
-  virtual void send_black_levels(const std::array<uint16_t, 3>& levels) { (void)levels; }
   virtual void send_tone_table(std::span<const uint16_t> table) { (void)table; }
 
  protected:
@@ -86,7 +85,6 @@ struct IspParams {
   bool high_depth_allowed = false, high_depth_default = false;
   bool usb3 = false;
   bool camera_color = false;  // the camera applies white balance, matrix and tone itself (model flag 0x40000)
-  bool camera_black = false;  // the camera subtracts black levels itself
   bool curve_allowed = false;
   bool workers_allowed = true;
   bool conversion_gain = false;
@@ -132,7 +130,7 @@ void isp_restore(IspPipeline*, const IspKept&);
 struct IspRaw {
   std::span<const uint8_t> samples;  // without row padding; may be longer than the frame
   std::span<const uint8_t> sums;     // what the camera sent behind the samples: 64-bit sums of red, green and blue for
-                                     // exposure, white and black balance; as much as arrived
+                                     // exposure and white balance; as much as arrived
 };
 
 // How a picture was taken: it goes with it to whoever gets that.

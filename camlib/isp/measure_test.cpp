@@ -188,17 +188,13 @@ TEST(Balance, Black) {
     EXPECT_EQ(isp_black_levels(p.get(), added), put);
   }
 
-  // From the camera's sums, when all of them arrived.
-  params.camera_black = true;
+  // A camera that processes colour itself leaves them to the pipeline.
+  params.camera_color = true;
   const auto own = isp_create(params, &heard);
-  std::vector<uint8_t> sums(72);
-  sums[48] = 64 * 5 & 0xFF, sums[49] = 64 * 5 >> 8;
   isp_start_black_balance(own.get());
-  isp_process_frame(own.get(), {raw, sums}, picture);
-  EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{5, 0, 0}));
-  isp_start_black_balance(own.get());
-  isp_process_frame(own.get(), {raw, {sums.data(), 52}}, picture);
+  isp_process_frame(own.get(), {raw, std::vector<uint8_t>(52)}, picture);
   EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
+  EXPECT_EQ(picture, std::vector<uint8_t>(picture.size()));
 }
 
 TEST(Histogram, LevelsComeFromTheNextFrameUnlessEachIsCounted) {

@@ -144,8 +144,7 @@ IspState Renderer<S>::begin(const IspRaw& raw) {
   IspGeometry g{f_.width, f_.height, f_.region.empty() ? nullptr : &f_.region, f_.binning, f_.phase, {}, f_.added};
   if (black) isp_abb_measure(p_, raw, g);
   if (white) {
-    if (!p_.params.camera_black && (s.settings.process_flags & kIspBlackBalance))
-      g.black = black_levels(p_, p_.snapshot(), f_.added);
+    if (s.settings.process_flags & kIspBlackBalance) g.black = black_levels(p_, p_.snapshot(), f_.added);
     isp_awb_measure(p_, raw, g);
   }
   if (black || white) {
@@ -185,7 +184,7 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
   }
 
   TableInputs& in = wanted_;
-  in.black = (flags & kIspBlackBalance) && !p.camera_black ? black_levels(p_, s, f_.added) : std::array<uint16_t, 3>{};
+  in.black = flags & kIspBlackBalance ? black_levels(p_, s, f_.added) : std::array<uint16_t, 3>{};
   const bool balanced = (flags & kIspWhiteBalance) && p.color && !p.camera_color;
   in.gains = balanced ? effective_gains(s).gains : std::array<int64_t, 3>{};
   in.contrast = own_color ? look.contrast : 0;

@@ -185,16 +185,15 @@ TEST(Settings, KeptOverAChangeOfDepth) {
 TEST(Settings, CameraProcessesColor) {
   struct Camera : IspClient {
     std::array<double, 9> matrix{};
-    std::array<uint16_t, 3> gains{}, black{};
+    std::array<uint16_t, 3> gains{};
     std::vector<uint16_t> tone;
     void send_matrix(const std::array<double, 9>& m) override { matrix = m; }
     void send_wb_gains(const std::array<uint16_t, 3>& g) override { gains = g; }
-    void send_black_levels(const std::array<uint16_t, 3>& b) override { black = b; }
     void send_tone_table(std::span<const uint16_t> t) override { tone.assign(t.begin(), t.end()); }
   } camera;
   IspParams params = kept_params("");
   params.raw_depth = 12;
-  params.camera_color = params.camera_black = params.curve_allowed = true;
+  params.camera_color = params.curve_allowed = true;
   const auto p = isp_create(params, &camera);
   EXPECT_TRUE(camera.tone.empty());  // nothing before the owner is ready
   isp_send_to_camera(p.get());
@@ -206,8 +205,6 @@ TEST(Settings, CameraProcessesColor) {
   EXPECT_NE(tone, 0u);
   isp_put_temp_tint(p.get(), 5000, 1000);
   EXPECT_EQ(camera.gains, (std::array<uint16_t, 3>{256, 308, 417}));
-  isp_put_black_levels(p.get(), {1, 2, 3});
-  EXPECT_EQ(camera.black, (std::array<uint16_t, 3>{1, 2, 3}));
   isp_put_contrast_gamma(p.get(), 0, 50);
   EXPECT_NE(camera.tone[2048], 3108);
   EXPECT_NE(isp_tone(p.get()), tone);

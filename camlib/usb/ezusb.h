@@ -137,7 +137,6 @@ class CEzusb : public virtual SensorProgram {
   HRESULT ST4Pulse(uint32_t direction, uint32_t milliseconds);  // 0..3, 4 stops; E_FAIL for others
 
   // ---- The image processor inside some cameras
-  bool IsNewBoard() const { return board_version_ > 2; }
   void IspEn();
   void IspEnMatrix(bool on);
   void IspEnGamma();
