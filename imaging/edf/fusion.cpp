@@ -88,6 +88,7 @@ ROW_FUNCTION void add_scaled(const int16_t* detail, int count, int percent, int3
   for (int i = 0; i < count; ++i) row[i] += detail[i] * percent / 100;
 }
 
+// percent of the mean detail, which is 16 times the colour here, too.
 ROW_FUNCTION void add_mean(const int32_t* sum, const int32_t* weight, int count, int percent, int32_t* __restrict row) {
   for (int i = 0; i < count; ++i)
     row[i] += weight[i] != 0 ? static_cast<int32_t>(0.16 * percent * sum[i] / weight[i]) : 0;
@@ -222,7 +223,7 @@ void EdfSelection::pass(const EdfPyramid& image, int number) {
         };
         uint16_t* best = at(level.focus);
         const bool any = sharper_row(rows.measure(y), size.width, best, mask.data());
-        // Soft detail has no focus in any image, but without it there were clouds.
+        // What is soft in all images has no focus, and counts all the same: without it there would be clouds.
         if (number == 0 && !finds_depth_) std::ranges::fill(mask, 0xFFFF);
         if (!any && number > 0 && !level.pair[0]) continue;
         for (int c = 0; c < 3; ++c) {
@@ -249,7 +250,7 @@ void EdfSelection::add_detail(int channel, int level, int y, int percent, int32_
 }
 
 EdfBlend::EdfBlend(const EdfGeometry& geometry, int images) : EdfFusion(geometry), long_(images > kLongStack) {
-  for (int k = 0; k <= geometry.count; ++k) {
+  for (int k = 0; k < geometry.count; ++k) {
     const size_t area = geometry.levels[static_cast<size_t>(k)].area();
     Level& level = levels_.emplace_back();
     for (auto& plane : level.sum) plane = EdfBuffer<int32_t>(area);
@@ -259,7 +260,7 @@ EdfBlend::EdfBlend(const EdfGeometry& geometry, int images) : EdfFusion(geometry
 }
 
 void EdfBlend::pass(const EdfPyramid& image, int number) {
-  for (int k = 0; k <= geometry_.count; ++k) {
+  for (int k = 0; k < geometry_.count; ++k) {
     const Level& level = levels_[static_cast<size_t>(k)];
     const EdfSize size = geometry_.levels[static_cast<size_t>(k)];
     platform::for_rows(size.height, edf_band(size.width), [&](int first, int last) {

@@ -312,7 +312,7 @@ Layout find_layout(std::span<const PackedDib> images, const StitchOptions& optio
     if (Layout layout = lay_out(images, overlaps, options, confidence); plausible(layout)) best = std::move(layout);
     if (best.images.size() == images.size()) break;
   }
-  best.uncertain = any_repeats(best.images, scale / 2);
+  best.uncertain = any_repeats(best.images, scale / 2);  // fine enough for the marks of a ruler
   return best;
 }
 

@@ -182,10 +182,7 @@ double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homograph
 
 cv::Mat resized(const cv::Mat& image, double scale, int interpolation) {
   cv::Mat result;
-  if (getenv("OLD"))
-    cv::resize(image, result, cv::Size(cvRound(image.cols * scale), cvRound(image.rows * scale)), 0, 0, interpolation);
-  else
-    cv::resize(image, result, {}, std::max(scale, 1. / image.cols), std::max(scale, 1. / image.rows), interpolation);
+  cv::resize(image, result, {}, std::max(scale, 1. / image.cols), std::max(scale, 1. / image.rows), interpolation);
   return result;
 }
 
