@@ -173,9 +173,9 @@ class CameraStream {
   platform::Condition changed_;
   Run run_ GUARDED_BY(lock_) = Run::Stopped;
   bool paused_ GUARDED_BY(lock_) = false;
-  std::array<int, 3> dark_taken_as_ GUARDED_BY(lock_){};  // the dark field: the region's corner, binning
-  int triggers_ GUARDED_BY(lock_) = 0;                    // frames still to be let through
-  int grab_result_ GUARDED_BY(lock_) = 0;                 // negative: the grab thread has ended with it
+  std::array<int, 3> dark_taken_as_ GUARDED_BY(lock_){0, 0, 1};  // the dark field: the region's corner, binning
+  int triggers_ GUARDED_BY(lock_) = 0;                           // frames still to be let through
+  int grab_result_ GUARDED_BY(lock_) = 0;                        // negative: the grab thread has ended with it
   ZentrixGrabError error_kind_ GUARDED_BY(lock_) = ZENTRIX_GRAB_OK;
   uint64_t none_since_ GUARDED_BY(lock_) = 0;  // when frames began to fail; 0: they come
   bool grabbing_ GUARDED_BY(lock_) = false, recovered_ GUARDED_BY(lock_) = false;

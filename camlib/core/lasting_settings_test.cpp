@@ -97,6 +97,17 @@ TEST(LastingSettings, AMatrixThatSwapsColours) {
   }
 }
 
+TEST(DarkField, StaysWhenTheCameraStarts) {
+  OpenCameraForTest c(u"Usb2CmosF3M1");
+  IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);
+  int width = 0, height = 0;
+  Zentrix_get_Size(c.camera, &width, &height);
+  ASSERT_EQ(dark->PutImage(static_cast<uint8_t*>(calloc(static_cast<size_t>(width * height), 3)), width, height), S_OK);
+  dark->Enable(1);
+  ASSERT_EQ(Zentrix_StartPullModeWithCallback(c.camera, nullptr, nullptr), S_OK);
+  EXPECT_TRUE(dark->IsEnabled());
+}
+
 TEST(DarkField, EndsWhereSamplesAreOthersThoughTheSizeStays) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);
