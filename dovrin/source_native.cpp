@@ -258,11 +258,12 @@ class NativeSource : public Source {
     facts.pixel_y = info.pixel_y;
     if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
     camera.get_Colors(&facts.colours);
-    int toned = 0, automatic = 0;
+    int toned = 0, automatic = 0, triggered = 0;
     camera.get_Look(&facts.look, &toned);
     facts.toned = toned;
     camera_->get_AutoExpoEnable(&automatic);
-    if (!automatic) facts.look = 31 * (31 * facts.look + info.exposure) + info.gain;
+    camera_->get_Option(ZENTRIX_OPTION_TRIGGER, &triggered);
+    if (!automatic || triggered) facts.look = 31 * (31 * facts.look + info.exposure) + info.gain;
   }
 
   void on_event(uint32_t event) {

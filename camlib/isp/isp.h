@@ -203,7 +203,7 @@ ZentrixColors isp_colors(const IspPipeline*);
 // What the last video frame's samples went through beside black level and white balance: linear table, tone, levels,
 // curve, negative. 0: nothing, so they are proportional to light; else a number, the same for the same way.
 uint32_t isp_tone(const IspPipeline*);
-uint32_t isp_look(const IspPipeline*);  // a number for this, black level, white balance, colours and vignetting
+uint32_t isp_look(const IspPipeline*);  // a number for this and all else but the exposure
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // the model's own; 256: none
 // At the depth of the samples, where so many are added up; they are right for other frames, too.
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels, int added = 1);

@@ -1,5 +1,6 @@
 // Live stacking of what a simulated camera sees, against the scene without noise.
 #include <cmath>
+#include <set>
 
 #include "app/capture/panel/testing_sim.h"
 #include "imaging/bitmap/bridge.h"
@@ -132,9 +133,9 @@ TEST_F(Observatory, AStackNeverMixesLooks) {
   EXPECT_TRUE(shell.views()[2]->info().toned);
 }
 
-// Automatic exposure changes the frames of a planet all the time.
+// Also what the camera does itself. Automatic exposure changes the frames of a planet all the time.
 TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
-  ASSERT_NO_FATAL_FAILURE(open("Usb3CooledCcd1M43"));
+  ASSERT_NO_FATAL_FAILURE(open("Usb3SonyIspCmos5M0"));
   const HZentrix camera = camera_context().camera.zentrix;
   const auto look = [&] {
     wait_for_frames(3);
@@ -149,6 +150,11 @@ TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
       [&](int n) {
         int gains[] = {n, 0, 0};
         camera->put_WhiteBalanceGain(gains);
+      },
+      [&](int n) { live_host().SetBinning(n ? 0x82 : 2); },
+      [&](int n) {
+        if (n) dovrin_dfc_capture(handle(), 1);
+        dovrin_dfc_enable(handle(), n);
       }};
   for (const auto& change : changes) change(0);
   const uint32_t before = look();
@@ -164,6 +170,23 @@ TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
   camera->put_AutoExpoTarget(200);
   ASSERT_TRUE(eventually([&] { return dovrin_facts(handle())->exposure != exposure; }));
   EXPECT_EQ(look(), automatic);
+}
+
+// Automatic exposure rests then, though it is on.
+TEST_F(Observatory, TriggeredFramesOfAnotherExposureLookAnotherWay) {
+  ASSERT_NO_FATAL_FAILURE(open("Usb3CooledCcd1M43"));
+  const HZentrix camera = camera_context().camera.zentrix;
+  camera->put_AutoExpoEnable(1);
+  ASSERT_EQ(camera->put_Option(ZENTRIX_OPTION_TRIGGER, ZENTRIX_TRIGGER_SOFTWARE), S_OK);
+  std::set<uint32_t> looks;
+  for (const uint32_t time : {20000, 30000, 20000}) {
+    camera->put_ExpoTime(time);
+    const uint32_t before = dovrin_frame_number(handle());
+    ASSERT_EQ(camera->Trigger(1), S_OK);
+    ASSERT_TRUE(eventually([&] { return dovrin_frame_number(handle()) > before; }));
+    looks.insert(dovrin_facts(handle())->look);
+  }
+  EXPECT_EQ(looks.size(), 2u);
 }
 
 INSTANTIATE_TEST_SUITE_P(, StackedSky,
