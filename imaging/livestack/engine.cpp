@@ -32,23 +32,33 @@ void ipex_livestack::Stop() {
 bool ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
   if (!running_) return true;
   cv::Mat copy;
-  Frame oldest;  // freed after the lock
   const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
-  if (copied != Result::Done || copy.empty()) return true;
+  return copied != Result::Done || copy.empty() || PushFrame({std::move(copy), light});
+}
+
+bool ipex_livestack::PushFrame(Frame frame) {
+  Frame oldest;  // freed after the lock
+  const Form form{frame.picture.size(), frame.picture.type(), frame.light.look};
   const platform::Lock guard(lock_);
-  const Form form{copy.size(), copy.type(), light.look};
   if (!form_) {
     form_ = form;
-    reference_ = {std::move(copy), light};
+    reference_ = std::move(frame);
   } else if (form == *form_) {
     if (queue_.size() > kQueueLimit) {
       oldest = std::move(queue_.front());
       queue_.pop_front();
     }
-    queue_.push_back({std::move(copy), light});
+    queue_.push_back(std::move(frame));
+  } else if (form.look != form_->look) {
+    std::swap(left_out_, frame);
   }
   changed_.notify_one();
   return form.look == form_->look;
+}
+
+ipex_livestack::Frame ipex_livestack::take_left_out() {
+  const platform::Lock guard(lock_);
+  return std::exchange(left_out_, {});
 }
 
 ipex_livestack::Frame ipex_livestack::next_frame() {

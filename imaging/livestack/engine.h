@@ -30,6 +30,12 @@ class ipex_livestack {
   // those of another size, depth or look are ignored, as are all before Start and after Stop. When the worker lags, the
   // oldest go. False: it looks another way.
   bool PushFrame(const DibView& frame, const Light& light);
+  struct Frame {
+    cv::Mat picture;
+    Light light;
+  };
+  bool PushFrame(Frame);
+  Frame take_left_out();  // the newest that looked another way: the next run may begin with it
 
   // Any thread; they hold from the next frame on.
   std::atomic<bool> align = false;
@@ -38,10 +44,6 @@ class ipex_livestack {
  private:
   static constexpr size_t kQueueLimit = 5;  // one more may wait
   void WorkerThread();
-  struct Frame {
-    cv::Mat picture;
-    Light light;
-  };
   Frame next_frame();  // empty: stopped
 
   const Settings settings_;
@@ -60,6 +62,7 @@ class ipex_livestack {
   std::optional<Form> form_ GUARDED_BY(lock_);  // of the run's frames
   Frame reference_ GUARDED_BY(lock_);           // until the worker takes it
   std::deque<Frame> queue_ GUARDED_BY(lock_);
+  Frame left_out_ GUARDED_BY(lock_);
 };
 
 }  // namespace livestack

@@ -166,7 +166,12 @@ void CCameraLiveStackDlg::OnTimer() {
   const bool busy = QApplication::mouseButtons() || QApplication::activePopupWidget() ||
                     QApplication::activeModalWidget() || g_full_screen;
   rest_ = look == std::exchange(last_look_, look) && !busy ? rest_ + 1 : 0;
-  if (look != kNone && rest_ > 1) begin_anew();
+  if (look == kNone || rest_ < 2) return;
+  ipex_livestack::Frame first = engine_->take_left_out();  // it may have been exposed for hours
+  begin_anew();
+  if (!engine_) return;
+  engine_->PushFrame(std::move(first));
+  ++frames_in_;
 }
 
 // ---- The user

@@ -1,6 +1,5 @@
 // Live stacking of what a simulated camera sees, against the scene without noise.
 #include <cmath>
-#include <set>
 
 #include "app/capture/panel/testing_sim.h"
 #include "imaging/bitmap/bridge.h"
@@ -172,21 +171,25 @@ TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
   EXPECT_EQ(look(), automatic);
 }
 
-// Automatic exposure rests then, though it is on.
-TEST_F(Observatory, TriggeredFramesOfAnotherExposureLookAnotherWay) {
+// Automatic exposure rests then, though it is on. The first one counts: it may have taken hours.
+TEST_F(Observatory, AnotherTriggeredExposureBeginsTheNextStack) {
+  const char* const group = "CCameraLiveStackDlg";
   ASSERT_NO_FATAL_FAILURE(open("Usb3CooledCcd1M43"));
   const HZentrix camera = camera_context().camera.zentrix;
   camera->put_AutoExpoEnable(1);
   ASSERT_EQ(camera->put_Option(ZENTRIX_OPTION_TRIGGER, ZENTRIX_TRIGGER_SOFTWARE), S_OK);
-  std::set<uint32_t> looks;
-  for (const uint32_t time : {20000, 30000, 20000}) {
-    camera->put_ExpoTime(time);
-    const uint32_t before = dovrin_frame_number(handle());
-    ASSERT_EQ(camera->Trigger(1), S_OK);
-    ASSERT_TRUE(eventually([&] { return dovrin_frame_number(handle()) > before; }));
-    looks.insert(dovrin_facts(handle())->look);
+  push(group, "align");
+  push(group, "enable");
+  for (const size_t stacks : {1, 2}) {
+    camera->put_ExpoTime(static_cast<uint32_t>(20000 * stacks));
+    for (int i = 0; i < 2; ++i) {
+      const unsigned before = frames();
+      ASSERT_EQ(camera->Trigger(1), S_OK);
+      ASSERT_TRUE(eventually([&] { return frames() > before && shell.views().size() == stacks; }));
+    }
+    EXPECT_TRUE(eventually([&] { return at<QLabel>(group, "output")->text() == "1"; })) << stacks;
   }
-  EXPECT_EQ(looks.size(), 2u);
+  push(group, "align");
 }
 
 INSTANTIATE_TEST_SUITE_P(, StackedSky,
