@@ -78,6 +78,10 @@ void LiveSource::read_turn() {
   geometry_.rotation = rotation_of(camera_.zentrix);
 }
 
+bool LiveSource::turns() const {
+  return geometry_.flips != flips_of(camera_context()) || geometry_.rotation != rotation_of(camera_.zentrix);
+}
+
 void LiveSource::OnVideoSizeChanged() {
   const QSize size = dovrin_video_size(handle_);
   if (size.isEmpty() || size == geometry_.video) return;
@@ -238,10 +242,12 @@ void LiveSource::set_resolution(uint32_t size, bool still) {
   view_.repaint();
 }
 
-void LiveSource::flipped() {
+void LiveSource::flipped(bool frame_came) {
   if (!handle_) return;
-  if (dovrin_get_state(handle_) == kStatePaused) return rects().RefreshCameraRects();
-  if (rotation_of(camera_.zentrix) != geometry_.rotation) return change_geometry([] {});
+  const bool paused = dovrin_get_state(handle_) == kStatePaused;
+  if (!paused && (rotation_of(camera_.zentrix) - geometry_.rotation) % 180 != 0) return change_geometry([] {});
+  const bool stands = paused || (!frame_came && camera_pane().trigger().mode != TriggerMode::Video);
+  if (stands) return rects().RefreshCameraRects();
   read_turn();
   rects().RefreshCameraRects();
   keep_places();

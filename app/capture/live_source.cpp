@@ -167,6 +167,7 @@ void LiveSource::tell_if_lost() const {
 
 void LiveSource::frame_came() {
   last_frame_ = platform::tick_ms();
+  if (camera_.zentrix && turns()) flipped(true);
   show_calibration();
 }
 

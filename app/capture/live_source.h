@@ -65,7 +65,8 @@ class LiveSource {
   void keep_calibration();                      // that of the view, which was measured in a video
   bool takes_magnification() const;             // the user is asked when a video doesn't tell its size
   std::optional<double> can_calibrate() const;  // see ViewPart
-  void flipped();                               // or turned: a paused picture stays as it is until it goes on
+  // Or turned. A paused picture stays as it is until it goes on, that of a trigger until the next frame comes.
+  void flipped(bool frame_came = false);
   void set_resolution(uint32_t size, bool still);
   void SetRotation(int degrees);
   void SetBinning(int value);
@@ -76,6 +77,7 @@ class LiveSource {
   void show_calibration();
   void read_frame();
   void read_turn();
+  bool turns() const;  // since the picture that is shown
   void lay_out(bool fit);
   void change_geometry(const std::function<void()>& change);
   void keep_places();

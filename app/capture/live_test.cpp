@@ -801,6 +801,28 @@ TEST_F(LiveWindow, APausedPictureStaysAsItIsUntilItGoesOn) {
   }
 }
 
+// It may have taken hours.
+TEST_F(LiveWindow, APictureOfATriggerStaysAsItIsUntilTheNextComes) {
+  LiveRun& live = open();
+  const QPointF& point = view().part<Layers>()->point;
+  pane.trigger_ = {TriggerMode::Software, TriggerState::Idle};
+  frame();
+  const struct {
+    int flip, degrees;
+    QPointF point;
+  } cases[] = {{1, 0, {kWidth - 200, 200}}, {0, 180, {kWidth - 200, kHeight - 200}}, {0, 0, {200, 200}}};
+  for (const auto& c : cases) {
+    const QPointF before = point;
+    camera.HFlip = c.flip;
+    live.flipped();
+    live.SetRotation(c.degrees);
+    EXPECT_EQ(point, before);
+    EXPECT_TRUE(live.snaps().CanCaptureImage());
+    frame();
+    EXPECT_EQ(point, c.point);
+  }
+}
+
 TEST_F(LiveWindow, AnotherLiveSizeFitsTheZoomAnew) {
   LiveRun& live = open();
   view().SetZoom({4, 1});

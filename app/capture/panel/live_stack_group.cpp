@@ -217,9 +217,10 @@ void CCameraLiveStackDlg::ReadBack() {
 
 CCameraLiveStackDlg::Form CCameraLiveStackDlg::form() const {
   const LiveGeometry g = live_geometry();
-  Form now{g.video, g.roi, g.binning, g.rotation};
+  Form now{g.video, g.roi, g.binning};
   port()->read(P::FlipH, now.across);
   port()->read(P::FlipV, now.down);
+  port()->read(P::Rotation, now.turned);
   port()->read(P::HighDepth, now.deep);
   return now;
 }

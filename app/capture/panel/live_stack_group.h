@@ -48,8 +48,8 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   struct Form {  // frames that differ here don't fit together
     QSize video;
     QRect roi;
-    int binning = 1, rotation = 0;
-    V across{}, down{}, deep{};
+    int binning = 1;
+    V across{}, down{}, turned{}, deep{};
     bool operator==(const Form&) const = default;
   };
   Form form() const;  // as the camera is set
