@@ -156,14 +156,16 @@ TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
         dovrin_dfc_enable(handle(), n);
       }};
   for (const auto& change : changes) change(0);
+  ASSERT_TRUE(eventually([&] { return dovrin_facts(handle())->exposure == std::chrono::microseconds(20000); }));
   const uint32_t before = look();
   for (const auto& change : changes) {
     change(20);
-    EXPECT_NE(look(), before);
+    EXPECT_TRUE(eventually([&] { return look() != before; }));
     change(0);
-    EXPECT_EQ(look(), before);
+    EXPECT_TRUE(eventually([&] { return look() == before; }));
   }
   camera->put_AutoExpoEnable(1);
+  EXPECT_TRUE(eventually([&] { return look() != before; }));
   const uint32_t automatic = look();
   const auto exposure = dovrin_facts(handle())->exposure;
   camera->put_AutoExpoTarget(200);
