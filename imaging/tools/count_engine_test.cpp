@@ -385,6 +385,15 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
          for (int x = 20; x < 300; ++x) cv::line(m, {x, cvRound(50 + 0.1 * x)}, {x, cvRound(54 + 0.1 * x)}, kBlack);
        },
        1},
+      {"a noisy rod with hard edges",
+       [](cv::Mat& m) {
+         m.setTo(cv::Scalar::all(230));
+         cv::line(m, {100, 80}, {190, 110}, cv::Scalar::all(80), 9);
+         cv::Mat noise(m.size(), CV_16SC3);
+         cv::RNG(1).fill(noise, cv::RNG::NORMAL, 0, 6);
+         cv::add(m, noise, m, cv::noArray(), CV_8U);
+       },
+       1},
       {"an uneven rod",
        [](cv::Mat& m) {
          for (int x = 20; x < 300; ++x) {

@@ -22,6 +22,16 @@ ROW_FUNCTION void come_nearer(int* __restrict row, const int* __restrict next, c
   }
 }
 
+// Where the deepest line runs between pixels, it is deeper than both.
+ROW_FUNCTION void reach_crest(int* __restrict crests, const int* __restrict above, const int* __restrict row,
+                              const int* __restrict below, int count) {
+  for (int x = 0; x < count; ++x) {
+    const int beside = std::min(row[x - 1] + row[x + 1], above[x] + below[x]) / 2 + kSide;
+    const int aslant = std::min(above[x - 1] + below[x + 1], above[x + 1] + below[x - 1]) / 2 + kAslant;
+    crests[x] = std::clamp(std::min(beside, aslant), row[x], row[x] + kSide);
+  }
+}
+
 }  // namespace
 
 cv::Mat depths_of(const cv::Mat& mask, const Shades& shades) {
@@ -55,5 +65,11 @@ cv::Mat depths_of(const cv::Mat& mask, const Shades& shades) {
     come_nearer(row, framed.ptr<int>(y + 3) + kFrame, framed.ptr<int>(y + 4) + kFrame, mask.cols);
     for (int x = mask.cols - 2; x >= 0; --x) row[x] = std::min(row[x], row[x + 1] + kSide);
   }
-  return depths;
+  depths.setTo(-kSide / 2, mask == 0);
+  cv::Mat crests(mask.size(), CV_32S);
+  for (int y = 0; y < mask.rows; ++y) {
+    const auto row = [&](int at) { return framed.ptr<int>(y + at + kFrame) + kFrame; };
+    reach_crest(crests.ptr<int>(y), row(-1), row(0), row(1), mask.cols);
+  }
+  return crests;
 }

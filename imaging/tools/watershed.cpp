@@ -119,14 +119,14 @@ class Basins {
 
   // Both objects are clearly wider close by. A bar is narrow all along, and an uneven outline makes small differences.
   bool narrow(const cv::Point& p, int depth, int one, int other) {
-    constexpr int kReach = 2;         // times the depth, and pixels
+    constexpr int kReach = 2;         // times the depth
     constexpr double kNarrow = 0.95;  // part of it
     const int wider = std::max(cvCeil(depth / kNarrow), depth + least_step_);
     const int shallower = std::min(basin(one).depth, basin(other).depth);
     if (shallower < wider) return false;
     // Where discs touch they become so much wider only after this way.
     const double round = std::sqrt(2.0 * shallower * (wider - depth)) / kDepthSteps;
-    const int reach = std::max(kReach * depth / kDepthSteps + kReach, cvCeil(round));
+    const int reach = std::max(kReach * depth / kDepthSteps, cvCeil(round));
     bool one_is = false, other_is = false;
     const auto look = [&](int x, int y) {
       if (x < 0 || y < 0 || x >= owners_.cols || y >= owners_.rows || depths_.at<int>(y, x) < wider) return;
@@ -317,6 +317,26 @@ bool ground_between(const cv::Mat& hole, cv::Point at, const cv::Mat& owners) {
   return cv::countNonZero(covered & hole) <= kMostCovered * cv::countNonZero(hole);
 }
 
+// Of all that the grey changes around the border, a hard edge has the whole between two pixels, whatever the noise.
+// Where the border runs through pixels it is three quarters at most.
+double unclear_part(const cv::Mat& grey, const cv::Mat& places, int object, const cv::Rect& box) {
+  int64_t step = 0, change = 0;
+  const cv::Rect all({}, grey.size());
+  const auto is = [&](int place, const cv::Point& p) { return all.contains(p) && places.at<int>(p) == place; };
+  for (int y = box.y; y < box.br().y; ++y)
+    for (int x = box.x; x < box.br().x; ++x) {
+      const cv::Point inner(x, y);
+      if (!is(object, inner)) continue;
+      for (const cv::Point& way : {cv::Point(1, 0), cv::Point(-1, 0), cv::Point(0, 1), cv::Point(0, -1)}) {
+        const cv::Point outer = inner + way, before = inner - way, behind = outer + way;
+        if (!is(0, outer) || !is(object, before) || !is(0, behind)) continue;
+        step += grey.at<uchar>(outer) - grey.at<uchar>(inner);
+        change += grey.at<uchar>(behind) - grey.at<uchar>(before);
+      }
+    }
+  return change > 0 ? std::clamp(4. * static_cast<double>(step) / static_cast<double>(change) - 3, 0., 1.) : 1;
+}
+
 // object: 255 where it is. The lines that take it apart become 0.
 void separate(cv::Mat& object, const Shades& shades) {
   cv::Mat whole = object.clone();
@@ -347,11 +367,11 @@ void separate_objects(cv::Mat& mask, const cv::Mat& grey) {
                            cv::Rect({}, mask.size());
       const cv::Mat own = places(box) == i;
       cv::Mat object = own.clone();
-      double darkest, brightest, nearest, ground;
-      cv::minMaxLoc(grey(box), &darkest, &brightest, nullptr, nullptr, own);
-      cv::minMaxLoc(grey(box), &nearest, &ground, nullptr, nullptr, places(box) == 0);
+      double brightest, nearest;
+      cv::minMaxLoc(grey(box), nullptr, &brightest, nullptr, nullptr, own);
+      cv::minMaxLoc(grey(box), &nearest, nullptr, nullptr, nullptr, places(box) == 0);
       nearest = std::max(nearest, brightest + 1);
-      separate(object, {grey(box), (brightest + nearest) / 2, (nearest - brightest) / std::max(ground - darkest, 1.)});
+      separate(object, {grey(box), (brightest + nearest) / 2, unclear_part(grey, places, i, box)});
       // Boxes overlap: nothing but the object's own pixels is written.
       for (int y = 0; y < box.height; ++y)
         for (int x = 0; x < box.width; ++x)
