@@ -32,16 +32,16 @@ class Poly final : public Shape {
     return handles;
   }
 
-  // A curve drawn by hand takes a vertex whenever the mouse has gone far enough; the others have a last one that
-  // follows it.
+  // The last vertex follows the mouse. That of a curve drawn by hand does so until it is far enough from the one
+  // before.
   void TrackCreate(PointD p) override {
     if (type != kKindFreehand) Shape::TrackCreate(p);
   }
   bool AddCreatePoint(PointD p) override {
-    if (type == kKindFreehand) {
-      if (!points.empty() && distance(points.back(), p) < kFreehandStep) return true;
-    } else {
+    if (type != kKindFreehand) {
       TrackCreate(p);
+    } else if (points.size() > 1 && distance(points.end()[-2], points.back()) < kFreehandStep) {
+      points.pop_back();
     }
     if (points.size() < kVertexLimit) points.push_back(p);
     Changed();

@@ -274,8 +274,9 @@ TEST_F(Tools, curve_by_hand_follows_the_pressed_button) {
   window.mouse(ViewMouse::Release, {60, 10});
   window.mouse(ViewMouse::Move, {200, 200}, Qt::NoButton);
   window.click({300, 300}, Qt::RightButton);
-  EXPECT_THAT(window.set.single_selected()->points, ElementsAre(PointD{10, 10}, PointD{19, 10}, PointD{28, 10},
-                                                                PointD{37, 10}, PointD{46, 10}, PointD{55, 10}));
+  EXPECT_THAT(window.set.single_selected()->points,
+              ElementsAre(PointD{10, 10}, PointD{19, 10}, PointD{28, 10}, PointD{37, 10}, PointD{46, 10},
+                          PointD{55, 10}, PointD{60, 10}));
 }
 
 TEST_F(Tools, nothing_begins_beside_the_image) {
