@@ -167,26 +167,12 @@ cv::Rect panorama_area(const std::vector<cv::Rect>& places) {
     right = std::max<int64_t>(right, int64_t{r.x} + r.width);
     bottom = std::max<int64_t>(bottom, int64_t{r.y} + r.height);
   }
-  constexpr uint64_t kBytes = 30;  // for each pixel: bands, weights, result
+  constexpr uint64_t kBytes = 34;  // for each pixel: the images as they lie, bands, weights, result
   const uint64_t pixels = static_cast<uint64_t>(right - left) * static_cast<uint64_t>(bottom - top);
   if (pixels * 3 > UINT32_MAX || pixels * kBytes > platform::memory_available())
     throw cv::Exception(cv::Error::StsNoMem, "no memory for the panorama", "", "", 0);
   return cv::Rect(static_cast<int>(left), static_cast<int>(top), static_cast<int>(right - left),
                   static_cast<int>(bottom - top));
-}
-
-cv::Ptr<cv::detail::Blender> make_blender(const cv::Rect& area, int strength) {
-  const float width = std::sqrt(static_cast<float>(area.width) * static_cast<float>(area.height)) *
-                      static_cast<float>(strength) / 100.f;
-  cv::Ptr<cv::detail::Blender> blender;
-  if (width < 1) {
-    blender = cv::detail::Blender::createDefault(cv::detail::Blender::NO);
-  } else {
-    const int bands = static_cast<int>(std::ceil(std::log(width) / std::log(2.))) - 1;
-    blender = cv::makePtr<cv::detail::MultiBandBlender>(false, std::max(bands, 0));
-  }
-  blender->prepare(area);
-  return blender;
 }
 
 // The most images that fit together, as seen at one scale.
@@ -342,6 +328,41 @@ cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const Stitch
   return compensator;
 }
 
+// An image in its place in the panorama.
+struct Piece {
+  cv::Mat image, covered, seam;  // 255 where the image lies, and where it is seen
+  cv::Rect place;
+};
+
+// Detail of each size goes over into that of the next image, the coarsest within the given width.
+cv::Mat blend(int count, const std::function<Piece(int)>& piece, const cv::Mat& plain, const cv::Mat& covered,
+              int together, int width) {
+  const cv::Rect area({}, plain.size());
+  cv::detail::MultiBandBlender blender(false, cvCeil(std::log2(width)) - 1);
+  blender.prepare(area);
+  // It rounds the detail of each size towards 0, and whole levels would blur dark places. It adds in 16 bits.
+  const double fineness = std::max(1.0, 128.0 / together);
+  for (int i = 0; i < count; ++i) {
+    const Piece p = piece(i);
+    // Beyond its edge an image goes on with its neighbors. The blender would mirror it there, and a bright thing that
+    // the edge cuts would shine into its surroundings.
+    const cv::Rect wide =
+        cv::Rect(p.place.tl() - cv::Point(width, width), p.place.size() + cv::Size(2 * width, 2 * width)) & area;
+    const cv::Point before = p.place.tl() - wide.tl(), behind = wide.br() - p.place.br();
+    cv::Mat image, seam, beyond = covered(wide).clone();
+    cv::copyMakeBorder(p.image, image, before.y, behind.y, before.x, behind.x, cv::BORDER_REFLECT);
+    cv::copyMakeBorder(p.seam, seam, before.y, behind.y, before.x, behind.x, cv::BORDER_CONSTANT, cv::Scalar(0));
+    beyond(cv::Rect(before, p.place.size())).setTo(0, p.covered);
+    plain(wide).copyTo(image, beyond);
+    image.convertTo(image, CV_16S, fineness);
+    blender.feed(image, seam, wide.tl());
+  }
+  cv::Mat result, mask;
+  blender.blend(result, mask);
+  result.convertTo(result, CV_8U, 1 / fineness);
+  return result;
+}
+
 // The only step that sees all pixels.
 cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensator, int blend_strength,
                 const std::function<void(int)>& progress) {
@@ -350,29 +371,33 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   for (const Placed& placed : layout.images)
     places.push_back(
         surface->place({placed.image.width(), placed.image.height()}, intrinsics(placed.camera, 1), placed.camera.R));
-  const auto blender = make_blender(panorama_area(places), blend_strength);
-  int64_t together = 1;  // at most as many images lie over one another
+  const cv::Rect area = panorama_area(places);
+  const int count = static_cast<int>(layout.images.size());
+  int steps = 0;
+  const auto piece = [&](int i) {
+    const Placed& placed = layout.images[static_cast<size_t>(i)];
+    Piece p;
+    const cv::Point corner = warp(placed, *surface, 1, p.image, p.covered);
+    compensator.apply(i, corner, p.image, p.covered);
+    cv::resize(placed.seam, p.seam, p.covered.size(), 0, 0, cv::INTER_LINEAR);
+    p.seam &= p.covered;
+    p.place = {corner - area.tl(), p.image.size()};
+    progress(50 + 50 * ++steps / (2 * count + 1));
+    return p;
+  };
+  cv::Mat panorama(area.size(), CV_8UC3, cv::Scalar()), covered(area.size(), CV_8U, cv::Scalar(0));
+  for (int i = 0; i < count; ++i) {
+    const Piece p = piece(i);
+    p.image.copyTo(panorama(p.place), p.seam);
+    covered(p.place).setTo(255, p.seam);
+  }
+  const int width = cvRound(std::sqrt(1.0 * area.width * area.height) * blend_strength / 100);
+  int together = 1;  // at most as many images lie over one another
   for (const cv::Rect& place : places) {
     const auto meets = [&](const cv::Rect& other) { return !(place & other).empty(); };
-    together = std::max<int64_t>(together, std::ranges::count_if(places, meets));
+    together = std::max(together, static_cast<int>(std::ranges::count_if(places, meets)));
   }
-  // The blender rounds the detail of each size towards 0, and whole levels would blur dark places. It adds in 16 bits.
-  const double fineness = std::max(1.0, 128.0 / static_cast<double>(together));
-  const int count = static_cast<int>(layout.images.size());
-  for (int i = 0; i < count; ++i) {
-    const Placed& placed = layout.images[static_cast<size_t>(i)];
-    cv::Mat image, mask, seam;
-    const cv::Point corner = warp(placed, *surface, 1, image, mask);
-    compensator.apply(i, corner, image, mask);
-    image.convertTo(image, CV_16S, fineness);
-    cv::resize(placed.seam, seam, mask.size(), 0, 0, cv::INTER_LINEAR);
-    mask &= seam;
-    blender->feed(image, mask, corner);
-    progress(50 + 50 * (i + 1) / (count + 1));
-  }
-  cv::Mat panorama, covered;
-  blender->blend(panorama, covered);
-  panorama.convertTo(panorama, CV_8U, 1 / fineness);
+  if (width > 1) panorama = blend(count, piece, panorama, covered, together, width);
   // Two of the library's projections lay the picture on its side, and the first of them mirrors it, too.
   if (layout.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
   if (layout.projection == StitchProjection::Stereographic)

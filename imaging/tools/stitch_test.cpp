@@ -104,6 +104,25 @@ TEST(Stitch, KeepsFaintDetail) {
   EXPECT_GT(spread[0], 1.5);
 }
 
+// In fluorescence what is beside them would be measured, too.
+TEST(Stitch, BrightThingsThatAnEdgeCutsShineNowhereElse) {
+  cv::Mat scene(500, 1500, CV_8UC3, cv::Scalar::all(19));
+  cv::RNG random(2);
+  for (int y = 25; y < 500; y += 50)
+    for (int x = 25; x < 1500; x += 50)
+      if (random.uniform(0, 5) < 2)
+        cv::circle(scene, {x + random.uniform(-5, 6), y + random.uniform(-5, 6)}, 18, cv::Scalar::all(140), cv::FILLED,
+                   cv::LINE_AA);
+  const cv::Mat joined = ipex_mat_from_dib(stitch_by_default({ipex_mat_to_dib(with_noise(scene.colRange(0, 700))),
+                                                              ipex_mat_to_dib(with_noise(scene.colRange(400, 1100))),
+                                                              ipex_mat_to_dib(with_noise(scene.colRange(800, 1500)))}));
+  ASSERT_EQ(joined.size(), scene.size());
+  cv::Mat blurred, wanted;
+  cv::blur(joined, blurred, {11, 11});
+  cv::blur(scene, wanted, {11, 11});
+  EXPECT_LT(cv::norm(blurred, wanted, cv::NORM_INF), 4);
+}
+
 TEST(Stitch, BrightPlacesInManyImagesStayBright) {
   const cv::Mat scene = specimen(700, 600, 2) / 4 + cv::Scalar::all(190);
   std::vector<PackedDib> images;
