@@ -1,5 +1,7 @@
 #include "app/capture/capture_details.h"
 
+#include <cmath>
+
 #include "app/base/app_state.h"
 #include "app/base/setting_keys.h"
 #include "app/base/targets.h"
@@ -20,8 +22,8 @@ void read_position(const Metadata& keys, CaptureInfo& info) {
   if (!parse_coordinate(keys.text("latitude"), latitude, true) ||
       !parse_coordinate(keys.text("longitude"), longitude, false))
     return;
-  info.latitude = static_cast<int32_t>(latitude * 1e6);
-  info.longitude = static_cast<int32_t>(longitude * 1e6);
+  info.latitude = static_cast<int32_t>(std::lround(latitude * 1e6));
+  info.longitude = static_cast<int32_t>(std::lround(longitude * 1e6));
 }
 
 void put_exposure(std::chrono::microseconds time, CaptureInfo& info) {

@@ -151,6 +151,23 @@ TEST(Filters, KeepSamplesOf16Bits) {
   }
 }
 
+// Files of monochrome cameras would get three planes.
+TEST(Filters, LeaveNoTracesOfColour) {
+  cv::Mat levels;
+  cv::cvtColor(scene(61, 40), levels, cv::COLOR_BGR2GRAY);
+  cv::cvtColor(levels, levels, cv::COLOR_GRAY2BGR);
+  levels.convertTo(levels, CV_16U, 251);
+  for (const Tool& tool : kTools) {
+    PackedDib image = deep_picture(levels);
+    ASSERT_EQ(tool.run(image), Result::Done);
+    for (const PackedDib& bytes : {image, image.low_bits()}) {
+      if (!bytes) continue;
+      EXPECT_TRUE(channel(bytes, 0) == channel(bytes, 1)) << tool.name;
+      EXPECT_TRUE(channel(bytes, 1) == channel(bytes, 2)) << tool.name;
+    }
+  }
+}
+
 TEST(Filters, GiveTheirValues) {
   struct {
     const char* name;

@@ -8,6 +8,15 @@
 
 namespace {
 
+bool has_colours(const cv::Mat& levels) {
+  for (int y = 0; y < levels.rows; ++y) {
+    const cv::Mat row = levels.row(y).reshape(1, levels.cols);  // a column for each channel
+    if (cv::norm(row.col(0), row.col(1), cv::NORM_INF) > 0 || cv::norm(row.col(1), row.col(2), cv::NORM_INF) > 0)
+      return true;
+  }
+  return false;
+}
+
 // Samples of 16 bits are levels with fractions.
 Result filter_samples(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
   Result result = Result::Done;
@@ -26,7 +35,15 @@ Result filter_samples(PackedDib& image, const std::function<void(const cv::Mat& 
 }  // namespace
 
 Result filter_image(PackedDib& image, bool colours,
-                    const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
+                    const std::function<void(const cv::Mat& from, cv::Mat& to)>& given) {
+  // The way through another colour space would leave traces of colour in a picture that has none.
+  const auto filter = [&](const cv::Mat& from, cv::Mat& to) {
+    given(from, to);
+    if (from.channels() == 1 || has_colours(from)) return;
+    cv::Mat plane;
+    cv::extractChannel(to, plane, 1);
+    cv::cvtColor(plane, to, cv::COLOR_GRAY2BGR);
+  };
   if (image.raw() || image.bits() < 8) return Result::Failed;
   PackedDib levels = image;
   if (const Result made = dib_to_levels(levels); !succeeded(made)) return made;
