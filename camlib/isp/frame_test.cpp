@@ -264,6 +264,37 @@ TEST(Frame, KnownPixels) {
   }
 }
 
+// Colours stay as they are, and black stays black, whatever the depth.
+TEST(Frame, VignettingTurnsLightUpAndDown) {
+  const struct {
+    std::array<int, 3> color;
+    double amount;
+    std::array<int, 3> corner;
+  } cases[] = {{{0, 0, 0}, 1, {0, 0, 0}},
+               {{40, 100, 200}, 0.5, {67, 168, 255}},  // 1.686 times
+               {{40, 100, 200}, -0.5, {23, 59, 118}}};
+  for (const auto& c : cases) {
+    for (int depth : {8, 12}) {
+      Scene s;
+      if (depth > 8) deep(s, depth);
+      s.params.width = s.params.raw_width = 64;
+      s.params.height = s.params.raw_height = 48;
+      s.look.vignetting = 1, s.look.vignetting_amount = c.amount, s.look.vignetting_mid_point = 0;
+      const reference::Mosaic mosaic{64, 48, s.phase, 0, {}};
+      std::vector<int> samples;
+      for (int i = 0; i < 64 * 48; ++i)
+        samples.push_back(c.color[static_cast<size_t>(mosaic.color(i % 64, i / 64))] << (depth - 8));
+      const IspPipelinePtr p = make(s, nullptr);
+      const std::vector<uint8_t> raw = as_sent(samples, depth > 8);
+      std::vector<uint8_t> picture(64 * 48 * 3);
+      ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+      EXPECT_EQ((std::array<int, 3>{picture[0], picture[1], picture[2]}), c.corner) << depth << " " << c.amount;
+      const size_t middle = (24 * 64 + 32) * 3;
+      EXPECT_EQ((std::array<int, 3>{picture[middle], picture[middle + 1], picture[middle + 2]}), c.color);
+    }
+  }
+}
+
 TEST(Frame, TellsWhatBendsItsLight) {
   constexpr std::array<uint8_t, 4> all{255, 255, 255, 255};
   const std::function<void(IspPipeline*, uint8_t)> bends[] = {

@@ -280,13 +280,8 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
   auto& [b, g, r] = t.planes;
   const int w = f_.width;
   if (vignetting_) {
-    if (!p_.params.color) {
-      std::copy_n(b, w, g);
-      std::copy_n(b, w, r);
-    }
-    ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
-                 p_.max);
-    if (!p_.params.color) std::swap(b, r);  // the three may differ by a level: grey stays grey
+    ops_->vignet(t.planes.data(), p_.params.color ? 3 : 1, w, f_.width / 2 * f_.binning,
+                 (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(), p_.max);
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);
   if (use_matrix_) ops_->matrix(b, g, r, w, matrix_.data(), p_.max);
