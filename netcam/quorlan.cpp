@@ -270,8 +270,7 @@ HRESULT Quorlan_Pause(HQuorlan handle, int pause) {
 
 HRESULT Quorlan_Seek(HQuorlan handle, int position) {
   if (!handle) return E_INVALIDARG;
-  stream_of(handle)->seek(position);
-  return S_OK;
+  return stream_of(handle)->seek(position) ? S_OK : E_NOTIMPL;
 }
 
 HRESULT Quorlan_get_Pos(HQuorlan handle, int* position) {

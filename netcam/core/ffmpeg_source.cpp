@@ -1,5 +1,8 @@
 #include "netcam/core/ffmpeg_source.h"
 
+extern "C" {
+#include <libavutil/avstring.h>
+}
 #include <algorithm>
 #include <utility>
 
@@ -101,6 +104,8 @@ bool FfmpegSource::take_stream(AVStream& stream) {
       static_cast<int>(timed ? av_rescale_rnd(stream.duration, int64_t{1000} * time.num, time.den, AV_ROUND_ZERO)
                              : std::max<int64_t>(file_->duration, 0) / 1000);
   start_time_ = file_->start_time == AV_NOPTS_VALUE ? 0 : file_->start_time;
+  // Bare H.264 and H.265 get none: FFmpeg would look for the wanted one as far as the end of the file.
+  has_times_ = !av_match_name(file_->iformat->name, "h264,hevc");
   return true;
 }
 

@@ -33,8 +33,9 @@ class FfmpegSource final : public PacketSource {
   bool open();  // before start(), unless it opens by itself
   bool start() override;
   void stop() override;
-  void seek(int milliseconds) override {
-    if (decoder_.pace == Pace::Timed) decoder_.seek = milliseconds;
+  bool seek(int milliseconds) override {
+    if (decoder_.pace == Pace::Timed && has_times_) decoder_.seek = milliseconds;
+    return has_times_;
   }
   int duration() const override { return duration_; }
   int position() const override;
@@ -56,6 +57,7 @@ class FfmpegSource final : public PacketSource {
   StreamDecoder& decoder_;
   const std::atomic<int>& window_;
   std::atomic<int> duration_{0};
+  bool has_times_ = true;  // since the file was opened
   std::thread reader_;
 
   // On the thread that opens it, then on the reading one.

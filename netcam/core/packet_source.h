@@ -18,7 +18,7 @@ class PacketSource : public virtual usys_smartptr_mtbase {
   virtual void stop() = 0;  // no packet comes, and none of its threads runs, once it has returned
 
   // Milliseconds of a file; others have none.
-  virtual void seek(int) {}
+  virtual bool seek(int) { return true; }  // false: it can't go anywhere in this file
   virtual int duration() const { return 0; }
   virtual int position() const { return 0; }
 };

@@ -50,7 +50,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   int window() const { return window_; }
 
   void pause(bool on) { decoder_.run.pause(on); }
-  void seek(int milliseconds) { source_->seek(milliseconds); }
+  bool seek(int milliseconds) { return source_->seek(milliseconds); }
   int position() const { return source_->position(); }
   int duration() const { return source_->duration(); }
   Point32 size() const;

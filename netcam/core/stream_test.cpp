@@ -249,6 +249,24 @@ TEST(Stream, ASeekShowsTheWantedPictureAtOnce) {
   }
 }
 
+TEST(Stream, ABareFileWithoutTimesRefusesSeeksAndPlaysOn) {
+  const struct {
+    const char *file, *codec;
+    int first;  // picture after a seek to the tenth
+  } cases[] = {{"bare.h264", "libx264", 0}, {"bare.h265", "libx265", 0}, {"bare.m4v", "mpeg4", 10}};
+  for (const auto& c : cases) {
+    const std::string path = temp_path(c.file);
+    testing::write_video(path, {.codec = c.codec, .frames = 20, .global_header = false});
+    Player player;
+    const auto stream = open(path);
+    EXPECT_EQ(stream->seek(400), c.first > 0) << c.file;
+    ASSERT_EQ(player.start(*stream), S_OK);
+    ASSERT_TRUE(player.ended.wait(60'000));
+    stream->stop();
+    EXPECT_THAT(player.frames, ElementsAreArray(numbers(c.first, 20))) << c.file;
+  }
+}
+
 TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
   const std::string video = temp_path("mute.flv"), path = temp_path("sound.flv");
   testing::write_video(video, {.codec = "flv"});

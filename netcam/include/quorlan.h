@@ -183,8 +183,10 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
   F(HRESULT, Quorlan_get_HFlip, (HQuorlan stream, int* on))                                                    \
   F(HRESULT, Quorlan_put_Negative, (HQuorlan stream, int on))                                                  \
   F(HRESULT, Quorlan_get_Negative, (HQuorlan stream, int* on))                                                 \
-  /* Files, in milliseconds. A seek shows the first picture from there on, in a pause as soon as that ends; to \
-     0, or once the file has ended, it does nothing. */                                                        \
+  /* Files, in milliseconds. A seek shows the first picture from there on, in a pause as soon as that ends;    \
+     to 0, or once the file has ended, it does nothing. E_NOTIMPL: bare H.264 or H.265, whose pictures have    \
+     no times. The duration is what the file says, 0 if nothing; some count it from 0 though their first       \
+     picture comes later. */                                                                                   \
   F(HRESULT, Quorlan_Pause, (HQuorlan stream, int pause))                                                      \
   F(HRESULT, Quorlan_Seek, (HQuorlan stream, int position))                                                    \
   F(HRESULT, Quorlan_get_Pos, (HQuorlan stream, int* position))                                                \
