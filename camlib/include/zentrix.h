@@ -10,8 +10,8 @@
 // the thread that calls the library. What starts, stops or restarts a stream answers RPC_E_WRONG_THREAD inside a
 // callback; Zentrix_Close does nothing there.
 //
-// Results: S_OK; S_FALSE (the value held already); E_INVALIDARG (out of range, or no camera given); E_POINTER (no place
-// for the result); E_NOTIMPL (this model can't); E_UNEXPECTED (wrong state: not started, started, not connected);
+// Results: S_OK; S_FALSE (an option held the value already); E_INVALIDARG (out of range, or no camera); E_POINTER (no
+// place for the result); E_NOTIMPL (this model can't); E_UNEXPECTED (wrong state: not started, started, not connected);
 // E_FAIL (the device failed, or memory or file descriptors ran out). No function throws or ends the process.
 #ifndef ZENTRIX_H
 #define ZENTRIX_H
@@ -316,9 +316,10 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_PullStillImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))               \
   F(HRESULT, Zentrix_PullStillImageWithRowPitch,                                                                       \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
-  /* A still: index of a still size, 0xFFFFFFFF for the chosen one; E_UNEXPECTED with triggers. At another size than   \
-     the live one it isn't binned here: beside a live picture that adds pixels up, automatic exposure takes it so      \
-     much longer. Where the sensor itself adds them up, some models do so with an exposure set by hand, too:           \
+  /* A still: index of a still size, 0xFFFFFFFF for the chosen one; E_UNEXPECTED with triggers. In a pause, one of     \
+     the live size waits for its end, as do those that are asked for after it; others come at once. At another size    \
+     than the live one it isn't binned here: beside a live picture that adds pixels up, automatic exposure takes it    \
+     so much longer. Where the sensor itself adds them up, some models do so with an exposure set by hand, too:        \
      Zentrix_get_FrameInfo tells. Frames by software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count   \
      takes the place of what is left of the last; S_FALSE: with the external trigger the input alone brings frames,    \
      and on some cameras none from a 0 to the next count. */                                                           \
@@ -349,7 +350,8 @@ typedef struct ZentrixColors {
   /* Exposure: microseconds; gain: percent; target: 16..220. Video and triggers have an exposure time each: it         \
      changes with ZENTRIX_OPTION_TRIGGER, and that of triggers is long at first (5 s, or the model's longest). Limits  \
      of automatic exposure (at first 350 ms and 500 percent): 0 leaves one as it is; they don't bind values that are   \
-     set by hand. With triggers automatic exposure rests. */                                                           \
+     set by hand. With triggers automatic exposure rests. Setting time or gain raises ZENTRIX_EVENT_EXPOSURE before    \
+     the call returns, even if nothing changes: do it in answer to that event only when the value is another. */       \
   F(HRESULT, Zentrix_get_AutoExpoEnable, (HZentrix camera, int* on))                                                   \
   F(HRESULT, Zentrix_put_AutoExpoEnable, (HZentrix camera, int on))                                                    \
   F(HRESULT, Zentrix_get_AutoExpoTarget, (HZentrix camera, uint16_t * target))                                         \
@@ -364,8 +366,8 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_ExpoCallback, (HZentrix camera, ZENTRIX_CALLBACK callback, void* ctx))                        \
                                                                                                                        \
   /* Colour and tone: hue -180..180, saturation 0..255, brightness -64..64, contrast -100..100, gamma 20..180, levels  \
-     0..255 of blue, green, red and grey (equal ones: all). Histograms are taken before levels, curve and              \
-     negative. Vignetting: amount in steps, mid point 0..100. */                                                       \
+     0..255 of blue, green, red and grey (equal ones: all). Histograms are taken before levels, curve and negative.    \
+     Vignetting: amount in steps, mid point 0..100; pictures of a region stay without. */                              \
   F(HRESULT, Zentrix_put_Hue, (HZentrix camera, int hue))                                                              \
   F(HRESULT, Zentrix_get_Hue, (HZentrix camera, int* hue))                                                             \
   F(HRESULT, Zentrix_put_Saturation, (HZentrix camera, int saturation))                                                \
@@ -490,7 +492,8 @@ typedef struct ZentrixColors {
      none, or another camera's. */                                                                                     \
   F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))                                        \
   /* Zentrix_deBayer with the colours that the camera showed: see IZentrixInternal::get_Colors. Null: none. Deep: 48   \
-     bits, as with ZENTRIX_RGB48, from a depth above 8; a colour that a pixel lacks is the mean of those around it. */ \
+     bits, as with ZENTRIX_RGB48, at a depth of 8, too (but 24 from "YUY2" and "YUYV"); a colour that a pixel lacks    \
+     is the mean of those around it. */                                                                                \
   F(void, Zentrix_Develop,                                                                                             \
     (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
      const ZentrixColors* colors))                                                                                     \
