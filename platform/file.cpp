@@ -122,10 +122,12 @@ std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t 
   return data;
 }
 
-std::optional<FileBlock> read_large_file(const std::string& path, uint64_t limit, std::string* error) {
+std::optional<FileBlock> read_large_file(const std::string& path, uint64_t memory, std::string* error) {
   FileBlock block;
-  const auto read = read_into(path, limit, error,
-                              [&](size_t size) { return (block.memory = big_block(std::max<size_t>(size, 1))).get(); });
+  const auto read = read_into(path, UINT64_MAX, error, [&](size_t size) {
+    if (size <= memory) block.memory = big_block(std::max<size_t>(size, 1));
+    return block.memory.get();
+  });
   if (!read) return {};
   block.size = *read;
   return block;

@@ -18,13 +18,13 @@ void set_error_texts(std::string (*text)(int code));
 std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit = UINT64_MAX,
                                               std::string* error = nullptr);
 // The same for large ones, whose memory isn't set to zero first. Not mapped: a file that is cut meanwhile, or whose
-// disk is pulled out, would end the program.
+// disk is pulled out, would end the program. One that takes more than the given memory is a std::bad_alloc.
 struct FileBlock {
   BigBlock memory;
   size_t size = 0;
   std::span<const uint8_t> bytes() const { return {memory.get(), size}; }
 };
-std::optional<FileBlock> read_large_file(const std::string& path, uint64_t limit = UINT64_MAX,
+std::optional<FileBlock> read_large_file(const std::string& path, uint64_t memory = UINT64_MAX,
                                          std::string* error = nullptr);
 // Writes beside, then renames: the old file stays as it was until the new one is complete, also when the disk is full.
 // Keeps mode, owner and group of a file that it replaces and follows a link to it. Where that is refused (somebody
