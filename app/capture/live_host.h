@@ -115,8 +115,9 @@ class LiveHost {
   virtual void exposure_changed(uint32_t /*microseconds*/) {}
   virtual void flipped() {}  // the picture was mirrored or turned, or may have been
   virtual void show_rect(CameraRect, bool /*on*/) {}
-  virtual void stack_ends() {}             // the live stack grows no more, but still shows
-  virtual void come_forward() {}           // its window, before all others
+  // The live stack grows no more, but still shows. When the next one follows, this one's window opens behind the live
+  // picture, once the user isn't busy.
+  virtual void stack_ends(bool /*next_follows*/) {}
   virtual void ToggleRecord() {}           // kFlagRecording says what came of it
   virtual void UpdateFrameRateStatus() {}  // it tells of the trigger too
   virtual void OnCameraFlags() {}          // the mask of camera_context() has changed

@@ -275,10 +275,6 @@ bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
   return bool(frame);
 }
 
-void LiveRun::come_forward() {
-  shell().activate(&frame());
-}
-
 void LiveRun::show_rect(CameraRect which, bool on) {
   view_.part<CameraRects>()->show(which, on);
 }

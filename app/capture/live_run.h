@@ -46,7 +46,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   std::optional<double> can_calibrate() override { return source_.can_calibrate(); }
   bool can_grab() const override { return snaps_.CanCaptureImage(); }
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
-  void program_may_end() override { snaps_.keep_stack(); }
+  void program_may_end() override { snaps_.keep_stack(false); }
   QString close_question() const override;
   QString save_note() const override;
 
@@ -54,8 +54,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }
   void flipped() override { source_.flipped(); }
   void show_rect(CameraRect, bool on) override;
-  void stack_ends() override { snaps_.keep_stack(); }
-  void come_forward() override;
+  void stack_ends(bool next_follows) override { snaps_.keep_stack(next_follows); }
   void ToggleRecord() override { recordings_.ToggleRecord(); }
   void UpdateFrameRateStatus() override { status_.show_rate(); }
   void set_resolution(uint32_t size, bool still) override { source_.set_resolution(size, still); }

@@ -1,6 +1,9 @@
 #include "app/capture/snaps.h"
 
+#include <QApplication>
 #include <QFileInfo>
+#include <QPointer>
+#include <QTimer>
 #include <QTransform>
 #include <algorithm>
 #include <utility>
@@ -20,8 +23,27 @@
 #include "ui/ask.h"
 
 namespace {
+
 constexpr Setting<QString> kRawFolder{"Settings", "RawFolder"};  // where the last one went
+
+std::vector<NewImage> g_stacks;  // whose windows wait until the user is free
+
+// He still sees the live picture, and goes on typing a number if he was about to.
+void open_stacks() {
+  if (g_stacks.empty()) return;
+  const bool busy = g_full_screen || QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
+                    QApplication::mouseButtons();
+  if (busy) return QTimer::singleShot(500, shell().window(), open_stacks);
+  const QPointer<QWidget> focus = QApplication::focusWidget();
+  if (focus) focus->blockSignals(true);
+  for (NewImage& stack : std::exchange(g_stacks, {})) shell().open_image(std::move(stack));
+  if (CScopeFrame* const live = shell().live_window()) shell().activate(live);
+  if (!focus) return;
+  focus->blockSignals(false);
+  focus->setFocus();
 }
+
+}  // namespace
 
 // A stack that is shown is what a snap takes, and that has 24 bits.
 DovrinFormat Snaps::format() const {
@@ -115,17 +137,20 @@ void Snaps::open(LiveFrame frame, bool still) {
                                         corner.x(), corner.y())});
 }
 
-void Snaps::keep_stack() {
+void Snaps::keep_stack(bool next_follows) {
   LiveFrame frame = source_.grab(kFormatStack, false, false);
-  const auto shows_it = [&](const CScopeView* view) {
-    return std::ranges::equal(view->image().block(), frame.image.block());
-  };
-  if (!frame.image || std::ranges::any_of(shell().views(), shows_it)) return;
-  NewImage stack{.image = frame.image, .info = frame.info, .calibration = frame.calibration};
-  if (!g_full_screen) return (void)shell().open_image(std::move(stack));
-  // A lost camera is about to end it.
-  QMetaObject::invokeMethod(
-      shell().window(), [stack] { shell().open_image(stack); }, Qt::QueuedConnection);
+  const auto is_it = [&](const PackedDib& image) { return std::ranges::equal(image.block(), frame.image.block()); };
+  const bool known = std::ranges::any_of(shell().views(), [&](const CScopeView* v) { return is_it(v->image()); }) ||
+                     std::ranges::any_of(g_stacks, [&](const NewImage& waiting) { return is_it(waiting.image); });
+  if (frame.image && !known) {
+    NewImage stack{.image = frame.image, .info = frame.info, .calibration = frame.calibration};
+    if (next_follows || g_full_screen) {
+      g_stacks.push_back(std::move(stack));
+    } else {
+      shell().open_image(std::move(stack));
+    }
+  }
+  open_stacks();
 }
 
 // Raw frames go to a file at once; the user names it.

@@ -14,7 +14,7 @@ class Snaps {
   void take(bool still, DovrinFormat);           // the frame that is shown, or the still that has come
   void still_came();                             // UM_STILL_READY
   void net_still_came(const std::any& payload);  // UM_NET_SNAPSHOT
-  void keep_stack();                             // the live stack opens in a window, unless one has it
+  void keep_stack(bool next_follows);            // it opens in a window, unless one has it; see LiveHost
 
  private:
   DovrinFormat format() const;

@@ -5,7 +5,6 @@
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QGroupBox>
-#include <QPointer>
 #include <QRadioButton>
 
 #include "app/base/app_state.h"
@@ -92,7 +91,7 @@ void CCameraLiveStackDlg::UpdateControls() {
 // ---- The run
 
 bool CCameraLiveStackDlg::start() {
-  stop();
+  stop(true);
   const Settings settings{.mode = additive_->isChecked() ? Mode::Additive : Mode::Average,
                           .type = planet_->isChecked() ? Type::Planet : Type::DeepSky};
   engine_ = std::make_unique<ipex_livestack>(settings,
@@ -115,21 +114,10 @@ bool CCameraLiveStackDlg::start() {
   return engine_ != nullptr;
 }
 
-// The former stack opens in a window. The user still sees the live one, and goes on typing a number if he was about to.
-void CCameraLiveStackDlg::begin_anew() {
-  const QPointer<QWidget> focus = QApplication::focusWidget();
-  if (focus) focus->blockSignals(true);
-  start();
-  live_host().come_forward();
-  if (!focus) return;
-  focus->blockSignals(false);
-  focus->setFocus();
-}
-
-void CCameraLiveStackDlg::stop() {
+void CCameraLiveStackDlg::stop(bool next_follows) {
   if (!engine_) return;
   engine_->Stop();
-  live_host().stack_ends();
+  live_host().stack_ends(next_follows);
   dovrin_livestack(camera_context().handle, {});
   engine_.reset();
   display_callback_ = nullptr;
@@ -161,15 +149,13 @@ void CCameraLiveStackDlg::on_message(platform::Message& message) {
 void CCameraLiveStackDlg::OnTimer() {
   input_->setText(QString::number(frames_in_));
   output_->setText(QString::number(frames_out_));
-  // Not with each step of a slider, nor while its effect is looked at; and no window opens under the user's hand.
+  // Not with each step of a slider, nor while its effect is looked at.
   const int64_t look = other_look_;
-  const bool busy = QApplication::mouseButtons() || QApplication::activePopupWidget() ||
-                    QApplication::activeModalWidget() || g_full_screen;
+  const bool busy = QApplication::mouseButtons() || QApplication::activePopupWidget();
   rest_ = look == std::exchange(last_look_, look) && !busy ? rest_ + 1 : 0;
   if (look == kNone || rest_ < 2) return;
   ipex_livestack::Frame first = engine_->take_left_out();  // it may have been exposed for hours
-  begin_anew();
-  if (!engine_) return;
+  if (!start()) return;
   engine_->PushFrame(std::move(first));
   ++frames_in_;
 }
@@ -212,7 +198,7 @@ void CCameraLiveStackDlg::OnNotice(Notice notice) {
 }
 
 void CCameraLiveStackDlg::ReadBack() {
-  if (engine_ && form_ != form()) begin_anew();
+  if (engine_ && form_ != form()) start();
 }
 
 CCameraLiveStackDlg::Form CCameraLiveStackDlg::form() const {

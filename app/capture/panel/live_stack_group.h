@@ -55,8 +55,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   Form form() const;  // as the camera is set
 
   bool start();                                                   // a new run, with a new reference
-  void begin_anew();                                              // while one runs
-  void stop();                                                    // however it ends, what it has grown to is kept
+  void stop(bool next_follows = false);                           // however it ends, what it has grown to is kept
   void livestack_frame_hook(const DibView& frame, const Light&);  // on the camera's thread
   void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack, const Light&);  // on the engine's
 

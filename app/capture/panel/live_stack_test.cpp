@@ -132,6 +132,26 @@ TEST_F(Observatory, AStackNeverMixesLooks) {
   EXPECT_TRUE(shell.views()[2]->info().toned);
 }
 
+// Hours may pass until it ends.
+TEST_F(Observatory, TheNextStackBeginsInFullScreenToo) {
+  const char* const group = "CCameraLiveStackDlg";
+  ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  const auto output = [&] { return at<QLabel>(group, "output")->text().toInt(); };
+  push(group, "align");
+  push(group, "enable");
+  ASSERT_TRUE(eventually([&] { return output() > 20; }));
+  g_full_screen = true;
+  camera_context().camera.zentrix->put_Gamma(40);
+  EXPECT_TRUE(eventually([&] { return output() < 20; }));
+  wait_for_frames(20);
+  EXPECT_EQ(shell.views().size(), 1u);
+  g_full_screen = false;
+  EXPECT_TRUE(eventually([&] { return shell.views().size() == 2; }));
+  push(group, "enable");
+  push(group, "align");
+  EXPECT_EQ(shell.views().size(), 3u);
+}
+
 // Also what the camera does itself. Automatic exposure changes the frames of a planet all the time.
 TEST_F(Observatory, WhatTheUserChangesIsAnotherLook) {
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyIspCmos5M0"));
