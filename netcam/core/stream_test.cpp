@@ -22,6 +22,11 @@
 #include "platform/file.h"
 #include "platform/text.h"
 
+// The encoder that makes the H.265 clips does not free all of its memory.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libx265.so\n";
+}
+
 namespace quorlan {
 namespace {
 
