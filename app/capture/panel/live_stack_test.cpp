@@ -136,12 +136,13 @@ TEST_F(Observatory, AStackNeverMixesLooks) {
 TEST_F(Observatory, TheNextStackBeginsInFullScreenToo) {
   const char* const group = "CCameraLiveStackDlg";
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
+  const HZentrix camera = camera_context().camera.zentrix;
   const auto output = [&] { return at<QLabel>(group, "output")->text().toInt(); };
   push(group, "align");
   push(group, "enable");
   ASSERT_TRUE(eventually([&] { return output() > 20; }));
   g_full_screen = true;
-  camera_context().camera.zentrix->put_Gamma(40);
+  camera->put_Gamma(40);
   EXPECT_TRUE(eventually([&] { return output() < 20; }));
   wait_for_frames(20);
   EXPECT_EQ(shell.views().size(), 1u);
@@ -150,6 +151,7 @@ TEST_F(Observatory, TheNextStackBeginsInFullScreenToo) {
   push(group, "enable");
   push(group, "align");
   EXPECT_EQ(shell.views().size(), 3u);
+  camera->put_Gamma(100);  // settings are kept
 }
 
 // Also what the camera does itself. Automatic exposure changes the frames of a planet all the time.
