@@ -158,8 +158,17 @@ cv::Ptr<cv::detail::ExposureCompensator> exposure_compensator(StitchExposure typ
   return cv::makePtr<cv::detail::BlocksGainCompensator>(side, side);
 }
 
+// How far images go over into one another.
+int blend_width(cv::Size panorama, int strength) {
+  return cvRound(std::sqrt(1.0 * panorama.width * panorama.height) * strength / 100);
+}
+
+cv::Rect widened(const cv::Rect& r, int by) {
+  return {r.tl() - cv::Point(by, by), r.size() + cv::Size(2 * by, 2 * by)};
+}
+
 // Before anything of the panorama's size is made.
-cv::Rect panorama_area(const std::vector<cv::Rect>& places) {
+cv::Rect panorama_area(const std::vector<cv::Rect>& places, int blend_strength) {
   int64_t left = INT64_MAX, top = INT64_MAX, right = INT64_MIN, bottom = INT64_MIN;
   for (const cv::Rect& r : places) {
     left = std::min<int64_t>(left, r.x);
@@ -167,12 +176,18 @@ cv::Rect panorama_area(const std::vector<cv::Rect>& places) {
     right = std::max<int64_t>(right, int64_t{r.x} + r.width);
     bottom = std::max<int64_t>(bottom, int64_t{r.y} + r.height);
   }
-  constexpr uint64_t kBytes = 34;  // for each pixel: the images as they lie, bands, weights, result
+  const cv::Exception too_large(cv::Error::StsNoMem, "no memory for the panorama", "", "", 0);
   const uint64_t pixels = static_cast<uint64_t>(right - left) * static_cast<uint64_t>(bottom - top);
-  if (pixels * 3 > UINT32_MAX || pixels * kBytes > platform::memory_available())
-    throw cv::Exception(cv::Error::StsNoMem, "no memory for the panorama", "", "", 0);
-  return cv::Rect(static_cast<int>(left), static_cast<int>(top), static_cast<int>(right - left),
-                  static_cast<int>(bottom - top));
+  if (pixels * 3 > UINT32_MAX) throw too_large;
+  const cv::Rect area(static_cast<int>(left), static_cast<int>(top), static_cast<int>(right - left),
+                      static_cast<int>(bottom - top));
+  // Measured, for each pixel: of the panorama, and of the largest image with all that it goes over into.
+  constexpr uint64_t kBytes = 24, kImageBytes = 40;
+  const int width = blend_width(area.size(), blend_strength);
+  int largest = 0;
+  for (const cv::Rect& r : places) largest = std::max(largest, (widened(r, width) & area).area());
+  if (pixels * kBytes + static_cast<uint64_t>(largest) * kImageBytes > platform::memory_available()) throw too_large;
+  return area;
 }
 
 // The most images that fit together, as seen at one scale.
@@ -346,8 +361,7 @@ cv::Mat blend(int count, const std::function<Piece(int)>& piece, const cv::Mat& 
     const Piece p = piece(i);
     // Beyond its edge an image goes on with its neighbors. The blender would mirror it there, and a bright thing that
     // the edge cuts would shine into its surroundings.
-    const cv::Rect wide =
-        cv::Rect(p.place.tl() - cv::Point(width, width), p.place.size() + cv::Size(2 * width, 2 * width)) & area;
+    const cv::Rect wide = widened(p.place, width) & area;
     const cv::Point before = p.place.tl() - wide.tl(), behind = wide.br() - p.place.br();
     cv::Mat image, seam, beyond = covered(wide).clone();
     cv::copyMakeBorder(p.image, image, before.y, behind.y, before.x, behind.x, cv::BORDER_REFLECT);
@@ -371,7 +385,7 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   for (const Placed& placed : layout.images)
     places.push_back(
         surface->place({placed.image.width(), placed.image.height()}, intrinsics(placed.camera, 1), placed.camera.R));
-  const cv::Rect area = panorama_area(places);
+  const cv::Rect area = panorama_area(places, blend_strength);
   const int count = static_cast<int>(layout.images.size());
   int steps = 0;
   const auto piece = [&](int i) {
@@ -391,12 +405,12 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
     p.image.copyTo(panorama(p.place), p.seam);
     covered(p.place).setTo(255, p.seam);
   }
-  const int width = cvRound(std::sqrt(1.0 * area.width * area.height) * blend_strength / 100);
   int together = 1;  // at most as many images lie over one another
   for (const cv::Rect& place : places) {
     const auto meets = [&](const cv::Rect& other) { return !(place & other).empty(); };
     together = std::max(together, static_cast<int>(std::ranges::count_if(places, meets)));
   }
+  const int width = blend_width(area.size(), blend_strength);
   if (width > 1) panorama = blend(count, piece, panorama, covered, together, width);
   // Two of the library's projections lay the picture on its side, and the first of them mirrors it, too.
   if (layout.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
