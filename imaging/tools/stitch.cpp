@@ -359,14 +359,17 @@ cv::Mat blend(int count, const std::function<Piece(int)>& piece, const cv::Mat& 
   const double fineness = std::max(1.0, 128.0 / together);
   for (int i = 0; i < count; ++i) {
     const Piece p = piece(i);
-    // Beyond its edge an image goes on with its neighbors. The blender would mirror it there, and a bright thing that
-    // the edge cuts would shine into its surroundings.
-    const cv::Rect wide = widened(p.place, width) & area;
-    const cv::Point before = p.place.tl() - wide.tl(), behind = wide.br() - p.place.br();
+    const cv::Rect seen = cv::boundingRect(p.seam);
+    if (seen.empty()) continue;
+    // Where it isn't seen, an image goes on with its neighbors. The blender would mirror it beyond its edge, and a
+    // bright thing that the edge cuts would shine into its surroundings.
+    const cv::Rect wide = widened(seen + p.place.tl(), width) & area, within = wide & p.place;
+    const cv::Rect part = within - p.place.tl();
+    const cv::Point before = within.tl() - wide.tl(), behind = wide.br() - within.br();
     cv::Mat image, seam, beyond = covered(wide).clone();
-    cv::copyMakeBorder(p.image, image, before.y, behind.y, before.x, behind.x, cv::BORDER_REFLECT);
-    cv::copyMakeBorder(p.seam, seam, before.y, behind.y, before.x, behind.x, cv::BORDER_CONSTANT, cv::Scalar(0));
-    beyond(cv::Rect(before, p.place.size())).setTo(0, p.covered);
+    cv::copyMakeBorder(p.image(part), image, before.y, behind.y, before.x, behind.x, cv::BORDER_REFLECT);
+    cv::copyMakeBorder(p.seam(part), seam, before.y, behind.y, before.x, behind.x, cv::BORDER_CONSTANT, cv::Scalar(0));
+    beyond(cv::Rect(before, part.size())).setTo(0, p.covered(part));
     plain(wide).copyTo(image, beyond);
     image.convertTo(image, CV_16S, fineness);
     blender.feed(image, seam, wide.tl());
