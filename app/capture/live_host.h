@@ -74,6 +74,7 @@ struct TriggerStatus {
   TriggerMode mode = TriggerMode::Video;
   TriggerState state = TriggerState::Idle;
   unsigned frames = 0, total = 0;  // of a sequence
+  bool saves() const { return state == TriggerState::Sequence || state == TriggerState::Armed; }
 };
 
 class PaneHost {

@@ -19,11 +19,6 @@ namespace {
 
 constexpr uint32_t UM_START_SOURCE = 1130;  // this receiver's own message, beside those of the capture library
 
-bool sequence_runs() {
-  const TriggerState trigger = camera_pane().trigger().state;
-  return trigger == TriggerState::Sequence || trigger == TriggerState::Armed;
-}
-
 QString why(HRESULT result, SourceKind kind) {
   if (kind == kSourceFile) return lintavo_string("ids_source_nofile");
   if (kind == kSourceUrl || kind == kSourceBroadcast) return lintavo_string("ids_source_noaddress");
@@ -122,7 +117,7 @@ void LiveRun::close() {
 void LiveRun::source_lost() {
   if (!source_.lose()) return;
   // A recording tells of its end itself.
-  const bool captured = series_.auto_capture() || sequence_runs() || recordings_.batch_waits();
+  const bool captured = series_.auto_capture() || camera_pane().trigger().saves() || recordings_.batch_waits();
   tell_camera(Notice::SourceLost);
   UpdateLiveTitle();
   series_.end_auto_capture();
@@ -257,7 +252,8 @@ void LiveRun::seek(int step) {
 }
 
 QString LiveRun::close_question() const {
-  const bool captures = camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse) || sequence_runs();
+  const bool captures =
+      camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse) || camera_pane().trigger().saves();
   return running() && captures ? lintavo_string("ids_close_capture") : QString();
 }
 

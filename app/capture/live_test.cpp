@@ -1114,6 +1114,27 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight)) << "the exposure, not the stack";
 }
 
+// It goes on without them, and nobody may sit there.
+TEST_F(LiveWindow, ASequenceTellsHowManyOfItsImagesAreLost) {
+  kSequencesSaved.write(true);
+  QFile file(place.filePath("a file"));
+  ASSERT_TRUE(file.open(QFile::WriteOnly));
+  kAstroFolder.write(file.fileName() + "/no folder");
+  open();
+  for (unsigned i = 0; i < 3; ++i) {
+    pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .frames = i, .total = 3};
+    frame();
+    run()->series().tell_failures();
+  }
+  settle();
+  EXPECT_EQ(answers.asked.size(), 1);
+  pane.trigger_ = {};
+  for (int i = 0; i < 2; ++i) run()->series().tell_failures();
+  settle();
+  ASSERT_EQ(answers.asked.size(), 2);
+  EXPECT_EQ(answers.asked.last(), format_text(lintavo_string("ids_series_unsaved"), 3));
+}
+
 TEST_F(LiveWindow, ATimeLapseAndASequenceSaveAFrameOnce) {
   kSequencesSaved.write(true);
   kAstroCaptureAll.write(true);

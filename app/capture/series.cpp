@@ -1,5 +1,6 @@
 #include "app/capture/series.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "app/base/app_state.h"
@@ -50,7 +51,7 @@ void Series::ToggleAutoCapture() {
   taken_ = 0;
   fresh_ = false;
   left_out_ = 0;
-  failed_ = false;
+  unsaved_ = told_ = 0;
   if (!plan.every_frame) timer_.start(plan.interval * 1000);
   SetCameraFlag(true, kFlagTimeLapse);
   source_.resume();
@@ -96,16 +97,14 @@ void Series::frame_came() {
   const bool every = auto_capture() && plan_.every_frame;
   if (every && (taken_ || left_out_)) left_out_ += number_ - before - 1;  // the window was busy
   const bool saved = every && step();
-  const TriggerState trigger = camera_pane().trigger().state;
-  if (source_.info().kind == kSourceNative && (trigger == TriggerState::Sequence || trigger == TriggerState::Armed))
-    sequence_frame(saved);
+  if (source_.info().kind == kSourceNative && camera_pane().trigger().saves()) sequence_frame(saved);
 }
 
 // To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
 // while their stack is shown; saved: the time-lapse has it, or that stack.
 void Series::sequence_frame(bool saved) {
   if (camera_pane().trigger().frames == 0) {
-    failed_ = false;
+    unsaved_ = told_ = 0;
     sequence_.reset();
   }
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
@@ -121,16 +120,20 @@ bool Series::save(std::optional<ImageNames>& names, DovrinFormat format) {
   const QString target = target_of(frame.info);
   if (!names || target != names->target) names.emplace(capture_folder(), time_taken(frame.info), target);
   if (frame.image && writer_.save(*names, frame, error)) return true;
-  failed(error);
+  failed(1, error);
   return false;
 }
 
 void Series::tell_failures() {
-  if (const QString why = writer_.take_error(); !why.isEmpty()) failed(why);
+  if (const auto [images, why] = writer_.take_errors(); images > 0) failed(images, why);
+  if (unsaved_ == told_ || camera_pane().trigger().saves() || !writer_.idle()) return;
+  told_ = unsaved_;
+  tell_later(format_text(lintavo_string("ids_series_unsaved"), unsaved_));
 }
 
-void Series::failed(const QString& why) {
-  if (std::exchange(failed_, true)) return;
+void Series::failed(int images, const QString& why) {
+  unsaved_ += images;
+  if (std::exchange(told_, std::max(told_, 1)) > 0) return;
   const char* const what = auto_capture() ? "ids_video_autofail" : "ids_savefilefail3";
   end_auto_capture();
   tell_later(lintavo_string(what) + '\n' + why);  // a sequence goes on while the box is open

@@ -29,12 +29,12 @@ class Series {
   bool take_image();
   void sequence_frame(bool saved);
   bool save(std::optional<ImageNames>&, DovrinFormat);
-  void failed(const QString& why);
+  void failed(int images, const QString& why);
 
   LiveSource& source_;
   Snaps& snaps_;
   SeriesWriter writer_;
-  bool failed_ = false;  // told once
+  int unsaved_ = 0, told_ = 0;  // images of this series that could not be saved
 
   std::optional<ImageNames> sequence_;
 

@@ -1,7 +1,5 @@
 #include "app/capture/series_writer.h"
 
-#include <utility>
-
 namespace {
 constexpr size_t kMostTasks = 4;  // images of 20 megapixels have 60 MB each
 }
@@ -9,6 +7,11 @@ constexpr size_t kMostTasks = 4;  // images of 20 megapixels have 60 MB each
 bool SeriesWriter::full() const {
   const platform::Lock lock(mutex_);
   return tasks_.size() >= kMostTasks;
+}
+
+bool SeriesWriter::idle() const {
+  const platform::Lock lock(mutex_);
+  return tasks_.empty();
 }
 
 bool SeriesWriter::save(const ImageNames& names, const LiveFrame& frame, QString& error) {
@@ -32,9 +35,9 @@ bool SeriesWriter::save(const ImageNames& names, const LiveFrame& frame, QString
   return true;
 }
 
-QString SeriesWriter::take_error() {
+std::pair<int, QString> SeriesWriter::take_errors() {
   const platform::Lock lock(mutex_);
-  return std::exchange(error_, {});
+  return std::exchange(errors_, {});
 }
 
 void SeriesWriter::finish() {
@@ -61,7 +64,7 @@ void SeriesWriter::run() {
     const QString path = free_path(task.path, 2, {});  // another program may have taken the name
     const bool saved = Morvessa_Save(path.toStdString(), task.file, task.options, why);
     lock.lock();
-    if (!saved && error_.isEmpty()) error_ = task.path + ": " + QString::fromStdString(why);
+    if (!saved && errors_.first++ == 0) errors_.second = task.path + ": " + QString::fromStdString(why);
     tasks_.pop_front();
     changed_.notify_all();
   }

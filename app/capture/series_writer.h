@@ -3,6 +3,7 @@
 #include <QString>
 #include <deque>
 #include <thread>
+#include <utility>
 
 #include "app/base/capture_names.h"
 #include "app/capture/live_source.h"
@@ -17,10 +18,12 @@ class SeriesWriter {
   SeriesWriter& operator=(const SeriesWriter&) = delete;
 
   bool full() const;  // save() would wait
+  bool idle() const;  // all are saved
   // Into a new file, which appears when it is whole. False: error tells why there can be none.
   bool save(const ImageNames&, const LiveFrame&, QString& error);
-  QString take_error();  // why an image could not be saved since the last call; empty: all could
-  void finish();         // returns when all are saved
+  // Images that could not be saved since the last call, and why the first of them.
+  std::pair<int, QString> take_errors();
+  void finish();  // returns when all are saved
 
  private:
   struct Task {
@@ -35,6 +38,6 @@ class SeriesWriter {
   mutable platform::Mutex mutex_;
   platform::Condition changed_;
   std::deque<Task> tasks_ GUARDED_BY(mutex_);  // the first one is being saved
-  QString error_ GUARDED_BY(mutex_);
+  std::pair<int, QString> errors_ GUARDED_BY(mutex_);
   bool stop_ GUARDED_BY(mutex_) = false;
 };
