@@ -63,7 +63,9 @@ void calibrate(const Context& c) {
     if (!factor) return;
     coarse *= *factor;
   }
-  c.view->part<CalibrationPart>()->OnCalibrate(coarse, QString::fromStdString(c.view->info().model));
+  // Nothing tells how large the camera's pixels are in a picture that another program has scaled.
+  const std::string model = c.view->info().coarse > 0 ? c.view->info().model : std::string();
+  c.view->part<CalibrationPart>()->OnCalibrate(coarse, QString::fromStdString(model));
 }
 
 // clang-format off

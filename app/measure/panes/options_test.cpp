@@ -326,10 +326,18 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     return parts;
   });
   const auto& calibrate = *std::ranges::find(measure_panes_module().commands, Cmd::Calibrate, &Command::id);
-  const std::pair<CaptureInfo, double> images[] = {{{.binning = 2, .model = "A"}, 2}, {{.coarse = 1.5}, 1.5}, {{}, 1}};
-  for (const auto& [info, coarse] : images) {
+  const struct {
+    CaptureInfo info;
+    double scale, coarse;
+    const char* title;
+  } images[] = {{{.binning = 2, .model = "A"}, 0.5, 4, "10X (A)"},
+                {{.coarse = 1.5}, 0.5, 3, "10X"},
+                {{}, 0.5, 2, "10X"},
+                {{.coarse = 1, .model = "A"}, 1, 1, "10X (A)"},
+                {{.model = "A"}, 1, 1, "10X"}};  // another program may have scaled it
+  for (const auto& [info, scale, coarse, title] : images) {
     CScopeView* const view = shell.open_image({.image = blank(600, 400), .info = info, .zoom = {1, 1}});
-    view->image_moved(QTransform::fromScale(0.5, 0.5));
+    if (scale != 1) view->image_moved(QTransform::fromScale(scale, scale));
     calibrate.run({.view = view});
     CCalibrateDlg* const dialog = view->part<CalibrationPart>()->dialog();
     ASSERT_TRUE(dialog);
@@ -337,8 +345,8 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     ui::control<QLineEdit>(*dialog, "actual_length")->setText("1");
     dialog->accept();
     ASSERT_EQ(magnifications().table().size(), 1u);
-    EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, 2 * coarse * view->calibration());
-    EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), info.model.empty() ? "10X" : "10X (A)");
+    EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, coarse * view->calibration());
+    EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), title);
     magnifications().put({}, -1);
   }
 }
