@@ -225,7 +225,8 @@ void CCameraTriggerDlg::UpdateModeControls() {
   const bool idle = software && now.state == TriggerState::Idle;
 
   (video ? video_mode_ : trigger_mode_)->setChecked(true);
-  video_mode_->setEnabled(there && !(c.mask & kBusy));
+  // The rest of a night's sequence would be gone with one click; its own button ends it.
+  video_mode_->setEnabled(there && !(c.mask & kBusy) && now.state != TriggerState::Sequence);
   trigger_mode_->setEnabled(video_mode_->isEnabled());
   const int stored = has_input ? kSource.read() : kSoftwareSource;
   source_->setCurrentIndex(video ? stored : now.mode == TriggerMode::External ? kExternalSource : kSoftwareSource);
