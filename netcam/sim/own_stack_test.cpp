@@ -143,7 +143,7 @@ TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
       const std::string path = temp_path(ending);
       {
         Player player(camera.rtsp_url(), path);
-        ASSERT_TRUE(player.plays(20));
+        ASSERT_TRUE(player.plays(25));  // the last ones may be on their way to the file
       }
       Recording recorded = read_recording(path);
       std::filesystem::remove(path);
@@ -182,7 +182,7 @@ TEST(Recording, OfABareStreamHasTheHeadersOnceWithEachKeyFrame) {
       const std::string path = temp_path(c.ending);
       {
         Player player(camera.rtsp_url(), path);
-        ASSERT_TRUE(player.plays(20));
+        ASSERT_TRUE(player.plays(25));
       }
       const Recording recorded = read_recording(path);
       std::ifstream file(path, std::ios::binary);
