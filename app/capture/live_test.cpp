@@ -1121,18 +1121,22 @@ TEST_F(LiveWindow, ASequenceTellsHowManyOfItsImagesAreLost) {
   ASSERT_TRUE(file.open(QFile::WriteOnly));
   kAstroFolder.write(file.fileName() + "/no folder");
   open();
-  for (unsigned i = 0; i < 3; ++i) {
-    pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .frames = i, .total = 3};
-    frame();
-    run()->series().tell_failures();
+  for (const bool closed : {false, true}) {  // before it has ended
+    answers.asked.clear();
+    for (unsigned i = 0; i < 3; ++i) {
+      pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .frames = i, .total = 3};
+      frame();
+      run()->series().tell_failures();
+    }
+    settle();
+    EXPECT_EQ(answers.asked.size(), 1);
+    if (closed) run()->series().close();
+    pane.trigger_ = {};
+    for (int i = 0; i < 2; ++i) run()->series().tell_failures();
+    settle();
+    ASSERT_EQ(answers.asked.size(), 2);
+    EXPECT_EQ(answers.asked.last(), format_text(lintavo_string("ids_series_unsaved"), 3));
   }
-  settle();
-  EXPECT_EQ(answers.asked.size(), 1);
-  pane.trigger_ = {};
-  for (int i = 0; i < 2; ++i) run()->series().tell_failures();
-  settle();
-  ASSERT_EQ(answers.asked.size(), 2);
-  EXPECT_EQ(answers.asked.last(), format_text(lintavo_string("ids_series_unsaved"), 3));
 }
 
 TEST_F(LiveWindow, ATimeLapseAndASequenceSaveAFrameOnce) {

@@ -22,6 +22,7 @@ void Series::close() {
   end_auto_capture();
   writer_.finish();
   tell_failures();
+  tell_number();  // a sequence may still run
 }
 
 // ---- Time-lapse
@@ -126,7 +127,11 @@ bool Series::save(std::optional<ImageNames>& names, DovrinFormat format) {
 
 void Series::tell_failures() {
   if (const auto [images, why] = writer_.take_errors(); images > 0) failed(images, why);
-  if (unsaved_ == told_ || camera_pane().trigger().saves() || !writer_.idle()) return;
+  if (!camera_pane().trigger().saves() && writer_.idle()) tell_number();
+}
+
+void Series::tell_number() {
+  if (unsaved_ == told_) return;
   told_ = unsaved_;
   tell_later(format_text(lintavo_string("ids_series_unsaved"), unsaved_));
 }

@@ -30,6 +30,7 @@ class Series {
   void sequence_frame(bool saved);
   bool save(std::optional<ImageNames>&, DovrinFormat);
   void failed(int images, const QString& why);
+  void tell_number();  // of the images that could not be saved, unless it is known
 
   LiveSource& source_;
   Snaps& snaps_;

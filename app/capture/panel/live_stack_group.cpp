@@ -7,7 +7,6 @@
 #include <QGroupBox>
 #include <QRadioButton>
 
-#include "app/base/app_state.h"
 #include "imaging/livestack/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
