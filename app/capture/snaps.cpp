@@ -28,7 +28,7 @@ constexpr Setting<QString> kRawFolder{"Settings", "RawFolder"};  // where the la
 
 std::vector<NewImage> g_stacks;  // whose windows wait until the user is free
 
-// He still sees the live picture, and goes on typing a number if he was about to.
+// He still sees the live picture, and goes on in the window where he works, or typing a number if he was about to.
 void open_stacks() {
   if (g_stacks.empty()) return;
   const bool busy = g_full_screen || QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
@@ -36,8 +36,10 @@ void open_stacks() {
   if (busy) return QTimer::singleShot(500, shell().window(), open_stacks);
   const QPointer<QWidget> focus = QApplication::focusWidget();
   if (focus) focus->blockSignals(true);
+  CScopeView* const active = shell().active_view();
   for (NewImage& stack : std::exchange(g_stacks, {})) shell().open_image(std::move(stack));
   if (CScopeFrame* const live = shell().live_window()) shell().activate(live);
+  if (active) shell().activate(active->frame());
   if (!focus) return;
   focus->blockSignals(false);
   focus->setFocus();

@@ -87,12 +87,15 @@ TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
   push(group, "enable");
   const auto output = [&] { return at<QLabel>(group, "output")->text().toInt(); };
   ASSERT_TRUE(eventually([&] { return output() > 0; }));
+  const CScopeView* const other = shell.open_image({.image = plain(8, 6, 60)});
   const int before = output();
   int deep = 0;
   const HZentrix camera = camera_context().camera.zentrix;
   camera->get_Option(ZENTRIX_OPTION_BITDEPTH, &deep);
   ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, !deep), 0);
   pane->ReadBack();
+  EXPECT_EQ(shell.views().size(), 3u);
+  EXPECT_EQ(shell.active_view(), other) << "where the user works";
   EXPECT_TRUE(eventually([&] { return output() > before + 9; }));  // more than could wait
   push(group, "align");
   camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // both are kept
