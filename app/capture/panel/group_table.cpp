@@ -130,8 +130,8 @@ constexpr Row kRoi[] = {
     {.kind = Kind::Push, .name = "defaults", .prop = P::Roi, .value = 0, .not_while = kFormIsFixed | kFlagTimeLapse}, kHelp};
 constexpr Row kBinning[] = {
     {.kind = Kind::Title, .name = "method"},
-    {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0},
-    {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1},
+    {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0, .not_while = kTriggerActs},
+    {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1, .not_while = kTriggerActs},
     {.kind = Kind::Title, .name = "number"}, factor("by1", 1), factor("by2", 2), factor("by3", 3), factor("by4", 4)};
 constexpr Row kSourceDialogs[] = {
     {.kind = Kind::Push, .name = "properties", .prop = P::SourceDialogs,
