@@ -10,11 +10,7 @@
 #include "camlib/core/testing_core.h"
 #include "camlib/isp/isp_ocl.h"
 
-// The runtime's compiler leaks, and sets a signal stack of its own. The search for leaks crashes now and then on what
-// it knows of the variables of the compiler's threads.
-extern "C" const char* __asan_default_options() {
-  return "use_sigaltstack=0:intercept_tls_get_addr=0";
-}
+// The runtime's compiler leaks.
 extern "C" const char* __lsan_default_suppressions() {
   return "leak:libpocl\nleak:libLLVM\nleak:libclang-cpp\n";
 }

@@ -6,7 +6,7 @@
 #include <clocale>
 #include <cstdlib>
 
-#include "platform/testing/thread_sanitizer.h"
+#include "platform/testing/sanitizers.h"
 
 int main(int argc, char** argv) {
   setenv("PLATFORM_SETTINGS", ":memory:", 1);
