@@ -186,8 +186,13 @@ struct Extent {
   cv::Point2d centre;  // of gravity
 };
 
-bool finite(const cv::RotatedRect& box) {
-  return std::isfinite(box.center.x + box.center.y + box.size.width + box.size.height + box.angle);
+// The ellipse whose area spreads around its centre as far, in each direction, as that inside the outline.
+cv::RotatedRect ellipse_of(const Contour& outline, cv::Point2f centre) {
+  const cv::Moments m = cv::moments(outline);
+  const double mean = (m.mu20 + m.mu02) / 2, half = std::hypot((m.mu20 - m.mu02) / 2, m.mu11);
+  const auto axis = [&](double spread) { return static_cast<float>(4 * std::sqrt(std::max(spread, 0.) / m.m00)); };
+  const double across = std::atan2(2 * m.mu11, m.mu20 - m.mu02) / 2 + CV_PI / 2;
+  return {centre, {axis(mean - half), axis(mean + half)}, static_cast<float>(across * 180 / CV_PI)};
 }
 
 PackedDib ipex_count_measure(ipex_count& c) {
@@ -213,12 +218,10 @@ PackedDib ipex_count_measure(ipex_count& c) {
     const Extent extent(contour, lines);
     r.area = extent.area;
     c.found += r.area > 0;
-    if (!(o.area_max > r.area && r.area > o.area_min)) return;
+    if (!(o.area_max > r.area && r.area > std::max(o.area_min, 0.0))) return;
     r.perimeter = cv::arcLength(contour, true);
     if (o.shape_fit == CountFit::Ellipse) {
-      if (contour.size() < 6) return;
-      const cv::RotatedRect box = cv::fitEllipse(contour);
-      if (!finite(box)) return;
+      const cv::RotatedRect box = ellipse_of(contour, extent.centre);
       r.center_x = box.center.x;
       r.center_y = box.center.y;
       r.axis_a = box.size.width / 2 + static_cast<float>(extent.edge);

@@ -65,7 +65,7 @@ TEST(CountEngine, MeasuresObjects) {
       {"limits are outside", [](CountOptions& o) { o.area_min = 100; }, {400}},
       {"perimeter", [](CountOptions& o) { o.perimeter_max = 76; }, {100}},
       {"circles", [](CountOptions& o) { o.shape_fit = CountFit::Circle; }, {100, 400}},
-      {"ellipses need six points", [](CountOptions& o) { o.shape_fit = CountFit::Ellipse; }, {}},
+      {"ellipses", [](CountOptions& o) { o.shape_fit = CountFit::Ellipse; }, {100, 400}},
   };
   for (const auto& c : cases) {
     CountOptions o;
@@ -342,6 +342,17 @@ TEST(CountEngine, FitsEllipses) {
   EXPECT_NEAR(found[0].center_x, 50, 0.5);
   EXPECT_NEAR(std::max(found[0].axis_a, found[0].axis_b), 30, 1);
   EXPECT_NEAR(std::min(found[0].axis_a, found[0].axis_b), 15, 1);
+  for (const float angle : {0, 5, 20, 45, 70, 90}) {
+    cv::Mat rod(120, 120, CV_8UC3, kWhite);
+    cv::Point2f corners[4];
+    cv::RotatedRect({60, 60}, {90, 12}, angle).points(corners);
+    cv::fillConvexPoly(rod, std::vector<cv::Point>(corners, corners + 4), kBlack);
+    const CountPtr turned = ipex_count_create(ipex_mat_to_dib(rod), CountMode::OtsuDark);
+    ASSERT_TRUE(ipex_count_apply_options(turned.get(), options));
+    const CountResult r = ipex_count_results(turned.get()).at(0);
+    EXPECT_NEAR(r.axis_a, 7, 0.6) << angle;
+    EXPECT_NEAR(r.axis_b, 52, 1) << angle;
+  }
 }
 
 TEST(CountEngine, WatershedSeparatesWhatTouches) {

@@ -207,8 +207,7 @@ void CountPart::DrawCountLabels(PackedDib& target, const std::vector<int>& only)
   std::vector<std::pair<const CountResult*, QString>> labels;
   qsizetype longest = 2;
   for (const CountResult& r : results_) {
-    // An ellipse fitted to a nearly straight contour may have its centre anywhere.
-    if (!wanted[static_cast<size_t>(r.index)] || std::max(std::abs(r.center_x), std::abs(r.center_y)) > 1e9f) continue;
+    if (!wanted[static_cast<size_t>(r.index)]) continue;
     labels.emplace_back(&r, type == CountLabelType::Number ? QString::number(r.index)
                             : type == CountLabelType::Area ? measure::number_text(r.area * scale * scale)
                                                            : measure::number_text(r.perimeter * scale));
