@@ -31,7 +31,9 @@ int BgrConverter::prepare(const AVFrame& picture, Point32 size) {
   const Kind kind{picture.width, picture.height, size, format, picture.colorspace, range};
   if (!scaler_ || kind != kind_) {
     kind_ = kind;
-    const int flags = quality_ == kFast ? SWS_FAST_BILINEAR : SWS_BILINEAR | SWS_ACCURATE_RND;
+    int flags = SWS_BILINEAR;  // SWS_FAST_BILINEAR blurs what has no conversion of its own
+    if (quality_ == kFine) flags |= SWS_ACCURATE_RND;
+    if (about->log2_chroma_w == 0) flags |= SWS_FULL_CHR_H_INP | SWS_FULL_CHR_H_INT;  // each pixel has its own colour
     scaler_.reset(sws_getContext(kind.width, kind.height, format, size.x, size.y, AV_PIX_FMT_BGR24, flags, nullptr,
                                  nullptr, nullptr));
     int *matrix, *unused, full, full_out, brightness, contrast, saturation;

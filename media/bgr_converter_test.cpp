@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <vector>
 
 namespace media {
@@ -39,6 +40,38 @@ TEST(BgrConverter, GreenIsGreenHoweverThePictureIsMarked) {
         EXPECT_NEAR(rows[at + 1], 255, 3) << &green - greens;
         EXPECT_NEAR(rows[at + 2], 0, 3) << &green - greens;
       }
+    }
+  }
+}
+
+TEST(BgrConverter, EachPixelIsItsOwn) {
+  using Columns = std::array<std::array<int, 3>, 2>;  // in turn
+  const struct {
+    const char* name;
+    AVPixelFormat format;
+    int bytes, colour_rows;
+    Columns picture, bgr;
+  } cases[] = {
+      {"red and blue", AV_PIX_FMT_YUVJ444P, 1, 4, {{{76, 85, 255}, {29, 255, 107}}}, {{{0, 0, 255}, {255, 0, 0}}}},
+      {"ten bits", AV_PIX_FMT_YUV420P10LE, 2, 2, {{{940, 512, 512}, {64, 512, 512}}}, {{{255, 255, 255}, {0, 0, 0}}}},
+  };
+  constexpr int kWidth = 64, kHeight = 4;
+  for (const auto& c : cases) {
+    const Owned<AVFrame> picture(av_frame_alloc());
+    picture->format = c.format;
+    picture->width = kWidth;
+    picture->height = kHeight;
+    ASSERT_EQ(av_frame_get_buffer(picture.get(), 0), 0);
+    for (size_t plane = 0; plane < 3; ++plane) {
+      for (int i = 0; i < picture->linesize[plane] * (plane ? c.colour_rows : kHeight); ++i) {
+        const int value = c.picture[static_cast<size_t>(i / c.bytes % 2)][plane];
+        picture->data[plane][i] = static_cast<uint8_t>(value >> 8 * (i % c.bytes));
+      }
+    }
+    for (const auto quality : {BgrConverter::kFast, BgrConverter::kFine}) {
+      std::vector<uint8_t> rows(size_t{kWidth} * kHeight * 3);
+      ASSERT_TRUE(BgrConverter(quality).convert(*picture, rows.data(), kWidth * 3));
+      for (size_t i = 0; i < rows.size(); ++i) ASSERT_NEAR(rows[i], c.bgr[i / 3 % 2][i % 3], 3) << c.name << ' ' << i;
     }
   }
 }
