@@ -124,10 +124,14 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   all.choose(0);
   EXPECT_EQ(in_use("Old #2", "Old 1"), "20X");
   EXPECT_EQ(in_use("Old", "Old 3"), "none");
+  in_use("Colour");
   add_magnification({"40X", 2000, "mm"}, true, "Colour");
   EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
   EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X (Colour)");
   EXPECT_EQ(magnification_title(ten, "Mono"), "10X");  // nobody knows
+  in_use("Mono");
+  add_magnification({"40x", 2100, "mm"}, false, "Colour");  // in a snap
+  EXPECT_EQ(in_use("Colour"), "40x");
   all.put({}, -1);
 }
 

@@ -65,7 +65,12 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
     last = left_for(former).read();
     left_for(former).write({});  // nothing for a second camera
   }
-  const auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
+  auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
+  if (found == table_.end() && !model.isEmpty()) {  // measured anew in a snap of this camera, while another was open
+    found = std::ranges::find_if(table_, [name = last.section(' ', 1), &model](const MagnEntry& entry) {
+      return entry.name.compare(name, Qt::CaseInsensitive) == 0 && measured_with(entry) == model;
+    });
+  }
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
   remember();
   if (std::exchange(model_, model) != model) emit changed();  // titles
