@@ -155,12 +155,13 @@ class NetworkSource : public Source {
   }
   static void on_para(int id, int value, void* ctx) { static_cast<NetworkSource*>(ctx)->sink_.event(id, value); }
 
-  int64_t exposure() const {  // microseconds, as the camera told last: nobody waits for it
-    if (kind_ == kSourceFile) return film_.exposure.count();
+  std::optional<int> told(int id) const {  // by the camera, last: nobody waits for it
     int value = 0;
-    if (kind_ != kSourceNetwork || camera_.para[QUORLAN_PARA_EXPOTIME].absent) return 0;
-    return succeeded(quorlan().Quorlan_get_Para(stream_, QUORLAN_PARA_EXPOTIME, &value)) ? std::max(0, value) : 0;
+    if (kind_ != kSourceNetwork || camera_.para[id].absent || failed(quorlan().Quorlan_get_Para(stream_, id, &value)))
+      return std::nullopt;
+    return value;
   }
+  bool moved(int id) const { return told(id).value_or(camera_.para[id].def) != camera_.para[id].def; }
 
   void take(const void* data, int width, int height) {
     {
@@ -185,7 +186,11 @@ class NetworkSource : public Source {
       frame->width = width;
       frame->height = height;
       frame->facts.coarse = kind_ == kSourceFile ? film_.coarse : 1.0 * largest_ / width;
-      frame->facts.exposure = std::chrono::microseconds(exposure());
+      frame->facts.exposure = kind_ == kSourceFile
+                                  ? film_.exposure
+                                  : std::chrono::microseconds(std::max(0, told(QUORLAN_PARA_EXPOTIME).value_or(0)));
+      frame->facts.gain = told(QUORLAN_PARA_AGAIN).value_or(0);
+      frame->facts.toned = moved(QUORLAN_PARA_CONTRAST) || moved(QUORLAN_PARA_BRIGHTNESS) || moved(QUORLAN_PARA_GAMMA);
       sink_.deliver(frame, {});
     }
   }
