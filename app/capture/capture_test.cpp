@@ -10,6 +10,7 @@
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/capture/auto_dlg.h"
+#include "app/capture/devices.h"
 #include "app/capture/live_host.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/net_snapshot.h"
@@ -56,6 +57,13 @@ TEST(StatusText, ExposureTemperatureAndPosition) {
   EXPECT_EQ(exposure_percent(20, 20, 2), 50);
   EXPECT_EQ(temperature_text(215, false).toStdString(), "70.7°F");
   EXPECT_EQ(playback_text(75'0000000, 36610000000).toStdString(), "0:01:15/1:01:01");
+}
+
+TEST(OpenUrl, TakesALoginAsItIsTyped) {
+  for (const auto& [typed, url] : {std::pair("rtsp://me:p@s#5%@host:8554/a?b", "rtsp://me:p%40s%235%25@host:8554/a?b"),
+                                   {"rtsp://me:p%40ss@host/a", "rtsp://me:p%40ss@host/a"},
+                                   {"http://host/a b", "http://host/a%20b"}})
+    EXPECT_EQ(typed_url(typed).toString(QUrl::FullyEncoded).toStdString(), url);
 }
 
 TEST(NetSnapshot, HeaderAndDataMustBelongTogether) {

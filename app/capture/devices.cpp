@@ -4,7 +4,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
-#include <QUrl>
 #include <QVBoxLayout>
 
 #include "app/base/app_state.h"
@@ -67,7 +66,7 @@ class UrlDialog : public ui::Dialog {
             [this] { ok_button()->setEnabled(one_of(kProtocols, url().scheme())); });
     url_->setText(last_.isEmpty() ? kAddress.read() : last_);
   }
-  QUrl url() const { return QUrl(url_->text().trimmed(), QUrl::StrictMode); }
+  QUrl url() const { return typed_url(url_->text().trimmed()); }
   void accept() override {
     last_ = url().toString(QUrl::RemovePassword);
     kAddress.write(without_login(url()));
@@ -134,6 +133,16 @@ bool open_video(const QString& path) {
     return false;
   open_source({path, path, kSourceFile});
   return true;
+}
+
+QUrl typed_url(const QString& text) {
+  if (const QUrl exact(text, QUrl::StrictMode); exact.isValid()) return exact;
+  const qsizetype login = text.indexOf("//") + 2, host = text.lastIndexOf('@');
+  if (login < 2 || host < login) return QUrl(text);
+  QUrl url(text.left(login) + text.mid(host + 1));
+  url.setUserName(text.mid(login, host - login).section(':', 0, 0), QUrl::DecodedMode);
+  url.setPassword(text.mid(login, host - login).section(':', 1), QUrl::DecodedMode);
+  return url;
 }
 
 void open_url() {

@@ -1,6 +1,7 @@
 // Cameras, files and streams as the user opens them: each in the one live or playback window.
 #pragma once
 #include <QString>
+#include <QUrl>
 
 #include "dovrin/dovrin.h"
 
@@ -8,6 +9,7 @@
 void open_source(const DovrinDeviceInfo&);
 bool open_video(const QString& path);  // false: by its name no video, or no file
 void open_url();                       // asks for it
+QUrl typed_url(const QString&);        // a login that no URL can hold is taken as it is: all before the last "@"
 void open_broadcast();
 
 void start_devices();                // loads the camera libraries; before the main frame exists
