@@ -40,8 +40,9 @@ int BgrConverter::prepare(const AVFrame& picture, Point32 size) {
     if (!scaler_ || sws_getColorspaceDetails(scaler_.get(), &matrix, &full, &unused, &full_out, &brightness, &contrast,
                                              &saturation) < 0)
       return 0;
-    // Without a mark it stays with what is usual for the format.
-    const int* const marked = kind.matrix == AVCOL_SPC_UNSPECIFIED ? matrix : sws_getCoefficients(kind.matrix);
+    // Without a mark it stays with what is usual for the format, as it does where colours need no matrix.
+    const bool usual = kind.matrix == AVCOL_SPC_UNSPECIFIED || about->flags & AV_PIX_FMT_FLAG_RGB;
+    const int* const marked = usual ? matrix : sws_getCoefficients(kind.matrix);
     if (range != AVCOL_RANGE_UNSPECIFIED) full = range == AVCOL_RANGE_JPEG;
     sws_setColorspaceDetails(scaler_.get(), marked, full, unused, full_out, brightness, contrast, saturation);
   }

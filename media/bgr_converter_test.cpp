@@ -52,6 +52,12 @@ TEST(BgrConverter, EachPixelIsItsOwn) {
     int bytes, colour_rows;
     Columns picture, bgr;
   } cases[] = {
+      {"planes of ten bits",
+       AV_PIX_FMT_GBRP10LE,
+       2,
+       4,
+       {{{40, 80, 1000}, {1000, 120, 40}}},
+       {{{20, 10, 250}, {30, 250, 10}}}},
       {"red and blue", AV_PIX_FMT_YUVJ444P, 1, 4, {{{76, 85, 255}, {29, 255, 107}}}, {{{0, 0, 255}, {255, 0, 0}}}},
       {"ten bits", AV_PIX_FMT_YUV420P10LE, 2, 2, {{{940, 512, 512}, {64, 512, 512}}}, {{{255, 255, 255}, {0, 0, 0}}}},
   };
@@ -61,6 +67,7 @@ TEST(BgrConverter, EachPixelIsItsOwn) {
     picture->format = c.format;
     picture->width = kWidth;
     picture->height = kHeight;
+    if (c.format == AV_PIX_FMT_GBRP10LE) picture->colorspace = AVCOL_SPC_RGB;
     ASSERT_EQ(av_frame_get_buffer(picture.get(), 0), 0);
     for (size_t plane = 0; plane < 3; ++plane) {
       for (int i = 0; i < picture->linesize[plane] * (plane ? c.colour_rows : kHeight); ++i) {
