@@ -242,8 +242,8 @@ TEST(OwnStack, PicturesComeAgainAfterALossAndAfterAPause) {
     player.stream->pause(true);
     platform::pause_ms(300);
     player.stream->pause(false);
+    EXPECT_TRUE(eventually([&] { return player.left_out - before > 20; }));  // those of the pause don't come afterwards
     EXPECT_TRUE(player.plays());
-    EXPECT_GT(player.left_out - before, 20);  // those of the pause don't come afterwards
   }
 }
 
