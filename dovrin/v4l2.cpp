@@ -176,8 +176,10 @@ class V4l2Device : public VideoDevice {
     const AVFrame* const picture =
         format_->pixels == AV_PIX_FMT_NONE ? decoder_.decode(AV_CODEC_ID_MJPEG, data) : lay_out(data);
     if (!picture || picture->width != picture_.width || picture->height != picture_.height) return false;
-    const auto stride = static_cast<ptrdiff_t>(dib_stride(picture->width, 24));
-    return to_bgr_.convert(*picture, rows + stride * (picture->height - 1), -stride);
+    const size_t stride = dib_stride(picture->width, 24);
+    if (!to_bgr_.convert(*picture, rows, static_cast<ptrdiff_t>(stride))) return false;
+    apply_look({picture->width, picture->height, 24, 0, stride, nullptr, rows}, {.flip_v = true});
+    return true;
   }
 
   std::optional<Range> range(DeviceControl control) override {

@@ -187,7 +187,7 @@ TEST(Video, SimulatedDevicesShowTheirSettingsAndMoveThem) {
   }
 }
 
-// A camera with YUYV at 16 x 8, perhaps at 32 x 8 too, and two controls.
+// A camera with YUYV at 20 x 8, perhaps at 40 x 8 too, and two controls.
 struct Kernel {
   int call(int fd, unsigned long request, void* p) {
     switch (request) {
@@ -202,11 +202,11 @@ struct Kernel {
       case VIDIOC_ENUM_FRAMESIZES: {
         auto& f = *static_cast<v4l2_frmsizeenum*>(p);
         f.type = V4L2_FRMSIZE_TYPE_DISCRETE;
-        f.discrete = {16u << f.index, 8};
+        f.discrete = {20u << f.index, 8};
         return f.index < sizes ? 0 : -1;
       }
       case VIDIOC_G_FMT:
-        static_cast<v4l2_format*>(p)->fmt.pix = {.width = width ? width : 16u << (sizes - 1), .height = 8};
+        static_cast<v4l2_format*>(p)->fmt.pix = {.width = width ? width : 20u << (sizes - 1), .height = 8};
         return 0;
       case VIDIOC_ENUM_FRAMEINTERVALS: {
         auto& f = *static_cast<v4l2_frmivalenum*>(p);
@@ -222,7 +222,7 @@ struct Kernel {
       case VIDIOC_S_FMT:
         if (held) return errno = EBUSY, -1;
         width = static_cast<v4l2_format*>(p)->fmt.pix.width;
-        static_cast<v4l2_format*>(p)->fmt.pix.bytesperline = 16 * 2;
+        static_cast<v4l2_format*>(p)->fmt.pix.bytesperline = 20 * 2;
         return 0;
       case VIDIOC_STREAMON:
         return width > most_width ? (errno = ENOSPC, -1) : 0;
@@ -243,7 +243,7 @@ struct Kernel {
         auto& b = *static_cast<v4l2_buffer*>(p);
         std::vector<uint8_t> yuyv;
         for (int y = 0; y < 8; ++y)
-          for (int x = 0; x < 16; ++x) {
+          for (int x = 0; x < 20; ++x) {
             yuyv.push_back(static_cast<uint8_t>(y == 0 ? 235 : 16));  // a white top row
             yuyv.push_back(128);
           }
@@ -274,9 +274,9 @@ struct Kernel {
   bool held = false;  // by another program
   bool broken = false;
   uint32_t sizes = 1, width = 0;
-  uint32_t most_width = 32;  // for which the bus has room
+  uint32_t most_width = 40;  // for which the bus has room
   int queued = 0;
-  uint32_t bytes = 256, rate = 5;
+  uint32_t bytes = 320, rate = 5;
   std::map<uint32_t, int> values{{V4L2_CID_EXPOSURE_ABSOLUTE, 250}, {V4L2_CID_EXPOSURE_AUTO, 3}};
 };
 
@@ -286,19 +286,19 @@ TEST(Video, SpeaksWithTheKernel) {
   Kernel kernel;
   const auto device = dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); });
   ASSERT_TRUE(device);
-  EXPECT_THAT(device->sizes(false), ElementsAre(DovrinCapability{16, 8}));
+  EXPECT_THAT(device->sizes(false), ElementsAre(DovrinCapability{20, 8}));
   kernel.held = true;
-  EXPECT_EQ(device->begin(16, 8), EBUSY);
+  EXPECT_EQ(device->begin(20, 8), EBUSY);
   kernel.held = false;
-  ASSERT_EQ(device->begin(16, 8), 0);
+  ASSERT_EQ(device->begin(20, 8), 0);
   EXPECT_EQ(kernel.rate, 60);
   platform::Event stop(true);
   dovrin::VideoPicture picture;
   ASSERT_EQ(device->next(stop, picture), dovrin::VideoDevice::kFrame);
-  std::vector<uint8_t> rows(dib_stride(16, 24) * 8);
+  std::vector<uint8_t> rows(dib_stride(20, 24) * 8);
   ASSERT_TRUE(device->convert(rows.data()));
   EXPECT_EQ(rows[0], 0);
-  EXPECT_EQ(rows[dib_stride(16, 24) * 7], 255);
+  EXPECT_EQ(rows[dib_stride(20, 24) * 7], 255);
   kernel.bytes = 200;  // a frame that was cut short
   ASSERT_EQ(device->next(stop, picture), dovrin::VideoDevice::kFrame);
   EXPECT_FALSE(device->convert(rows.data()));
@@ -344,9 +344,9 @@ TEST(Video, ADeviceThatDoesNotStartAgainIsLost) {
   session.source = dovrin::open_video(
       dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
   ASSERT_EQ(session.start({}), S_OK);
-  EXPECT_EQ(session.source->size(false), QSize(32, 8)) << "as the device proposes";
+  EXPECT_EQ(session.source->size(false), QSize(40, 8)) << "as the device proposes";
   kernel.held = true;  // while the stream stands
-  EXPECT_FALSE(session.set_size(8 << 16 | 16, false));
+  EXPECT_FALSE(session.set_size(8 << 16 | 20, false));
   EXPECT_EQ(session.state(), kStateStopped);
   EXPECT_TRUE(eventually([&] { return window.count(UM_CAMERA_EVENT) == 1; })) << "nobody would know";
 }
@@ -367,9 +367,9 @@ TEST(Video, BesideAnotherCameraItStartsAtASizeForWhichThereIsRoom) {
     EXPECT_EQ(chosen != 0, session.set_size(chosen, false));
     return session.source->size(false);
   };
-  EXPECT_EQ(size(32, 8 << 16 | 32), QSize(32, 8));
-  EXPECT_EQ(size(16, 0), QSize(16, 8));
-  EXPECT_EQ(size(32, 0), QSize(32, 8)) << "the chosen one again";
+  EXPECT_EQ(size(40, 8 << 16 | 40), QSize(40, 8));
+  EXPECT_EQ(size(20, 0), QSize(20, 8));
+  EXPECT_EQ(size(40, 0), QSize(40, 8)) << "the chosen one again";
   marker_fini();
 }
 

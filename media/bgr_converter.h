@@ -18,7 +18,8 @@ class BgrConverter {
   };
   explicit BgrConverter(Quality quality) : quality_(quality) {}
 
-  // Bytes that kFast needs in a row: with less it leaves the last columns unwritten, or writes into the next row.
+  // Bytes that kFast needs in a row: with less it leaves the last columns unwritten, or writes into the next row. So
+  // does kFine if the pitch is negative.
   static constexpr ptrdiff_t room(int width) { return (ptrdiff_t{width} + 15) / 16 * 48; }
 
   // Row y of the picture, counted from its top, is written at to + y * pitch; the pitch may be negative. Matrix and
