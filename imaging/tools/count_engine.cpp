@@ -159,9 +159,11 @@ struct Extent {
   Extent(const Contour& outline, const cv::Mat& lines) {
     const double within = cv::contourArea(outline, true);
     if (within == 0) return;
+    edge = within < 0 ? 0.5 : -0.5;
+    const double border = std::max(edge, 0.);  // most of a thin object, no part of a hole
+    cv::Moments m = cv::moments(outline);
     double steps = 0;
-    cv::Point2d all;  // of their places
-    int beside = 0;   // pixels of lines, once for each side that the object has in common with them
+    int beside = 0;  // pixels of lines, once for each side that the object has in common with them
     const auto is_line = [&](int x, int y) {
       return x >= 0 && y >= 0 && x < lines.cols && y < lines.rows && lines.at<uchar>(y, x);
     };
@@ -170,29 +172,35 @@ struct Extent {
       const cv::Point way = outline[i] - p;
       const int length = std::max(std::abs(way.x), std::abs(way.y));
       steps += length;
-      all += length / 2. * cv::Point2d(p + outline[i]);
+      const double part = border * length, x = (p.x + outline[i].x) / 2., y = (p.y + outline[i].y) / 2.;
+      m.m00 += part;
+      m.m10 += part * x;
+      m.m01 += part * y;
+      m.m20 += part * (x * x + way.x * way.x / 12.);
+      m.m11 += part * (x * y + way.x * way.y / 12.);
+      m.m02 += part * (y * y + way.y * way.y / 12.);
       if (lines.empty() || within > 0) continue;
       for (const cv::Point step = way / length; p != outline[i]; p += step)
         beside += is_line(p.x - 1, p.y) + is_line(p.x + 1, p.y) + is_line(p.x, p.y - 1) + is_line(p.x, p.y + 1);
     }
-    edge = within < 0 ? 0.5 : -0.5;
     area = std::abs(within) + edge * steps + 1 + 0.5 * beside;
-    const cv::Moments m = cv::moments(outline);
-    const double border = std::max(edge, 0.);  // most of a thin object, no part of a hole
-    centre = (cv::Point2d(m.m10, m.m01) + border * all) / (m.m00 + border * steps);
+    moments = {m.m00, m.m10, m.m01, m.m20, m.m11, m.m02, 0, 0, 0, 0};
+    centre = cv::Point2d(m.m10, m.m01) / m.m00;
   }
   double area = 0;
   double edge = 0;     // from the outline to the true border, outwards
   cv::Point2d centre;  // of gravity
+  cv::Moments moments;
 };
 
-// The ellipse whose area spreads around its centre as far, in each direction, as that inside the outline.
-cv::RotatedRect ellipse_of(const Contour& outline, cv::Point2f centre) {
-  const cv::Moments m = cv::moments(outline);
+// The ellipse whose area spreads around its centre as far, in each direction, as the object's.
+cv::RotatedRect ellipse_of(const Extent& extent) {
+  const cv::Moments& m = extent.moments;
   const double mean = (m.mu20 + m.mu02) / 2, half = std::hypot((m.mu20 - m.mu02) / 2, m.mu11);
-  const auto axis = [&](double spread) { return static_cast<float>(4 * std::sqrt(std::max(spread, 0.) / m.m00)); };
+  constexpr double kPixel = 1. / 12;  // the spread of a single one
+  const auto axis = [&](double all) { return static_cast<float>(4 * std::sqrt(std::max(all, 0.) / m.m00 + kPixel)); };
   const double across = std::atan2(2 * m.mu11, m.mu20 - m.mu02) / 2 + CV_PI / 2;
-  return {centre, {axis(mean - half), axis(mean + half)}, static_cast<float>(across * 180 / CV_PI)};
+  return {extent.centre, {axis(mean - half), axis(mean + half)}, static_cast<float>(across * 180 / CV_PI)};
 }
 
 PackedDib ipex_count_measure(ipex_count& c) {
@@ -221,11 +229,12 @@ PackedDib ipex_count_measure(ipex_count& c) {
     if (!(o.area_max > r.area && r.area > std::max(o.area_min, 0.0))) return;
     r.perimeter = cv::arcLength(contour, true);
     if (o.shape_fit == CountFit::Ellipse) {
-      const cv::RotatedRect box = ellipse_of(contour, extent.centre);
+      const cv::RotatedRect box = ellipse_of(extent);
       r.center_x = box.center.x;
       r.center_y = box.center.y;
-      r.axis_a = box.size.width / 2 + static_cast<float>(extent.edge);
-      r.axis_b = box.size.height / 2 + static_cast<float>(extent.edge);
+      const auto beyond = static_cast<float>(std::min(extent.edge, 0.));  // a hole's outline lies outside it
+      r.axis_a = box.size.width / 2 + beyond;
+      r.axis_b = box.size.height / 2 + beyond;
       if (draws) cv::ellipse(out, box, colour, thickness);
     } else {
       if (!(o.perimeter_max > r.perimeter && r.perimeter > o.perimeter_min)) return;

@@ -353,6 +353,10 @@ TEST(CountEngine, FitsEllipses) {
     EXPECT_NEAR(r.axis_a, 7, 0.6) << angle;
     EXPECT_NEAR(r.axis_b, 52, 1) << angle;
   }
+  const CountPtr thread = ipex_count_create(
+      picture(120, 20, kWhite, {{{10, 9, 100, 1}, kBlack}, {{59, 8, 3, 3}, kBlack}}), CountMode::OtsuDark);
+  ASSERT_TRUE(ipex_count_apply_options(thread.get(), options));
+  EXPECT_NEAR(ipex_count_results(thread.get()).at(0).axis_b, 56, 1) << "not that of its knot";
 }
 
 TEST(CountEngine, WatershedSeparatesWhatTouches) {
