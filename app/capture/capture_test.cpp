@@ -62,6 +62,7 @@ TEST(StatusText, ExposureTemperatureAndPosition) {
 TEST(OpenUrl, TakesALoginAsItIsTyped) {
   for (const auto& [typed, url] : {std::pair("rtsp://me:p@s#5%@host:8554/a?b", "rtsp://me:p%40s%235%25@host:8554/a?b"),
                                    {"rtsp://me:p%40ss@host/a", "rtsp://me:p%40ss@host/a"},
+                                   {"rtsp://me:12#s@host/a", "rtsp://me:12%23s@host/a"},
                                    {"http://host/a b", "http://host/a%20b"}})
     EXPECT_EQ(typed_url(typed).toString(QUrl::FullyEncoded).toStdString(), url);
 }

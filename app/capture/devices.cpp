@@ -136,7 +136,7 @@ bool open_video(const QString& path) {
 }
 
 QUrl typed_url(const QString& text) {
-  if (const QUrl exact(text, QUrl::StrictMode); exact.isValid()) return exact;
+  if (const QUrl exact(text, QUrl::StrictMode); exact.isValid() && !exact.fragment().contains('@')) return exact;
   const qsizetype login = text.indexOf("//") + 2, host = text.lastIndexOf('@');
   if (login < 2 || host < login) return QUrl(text);
   QUrl url(text.left(login) + text.mid(host + 1));
