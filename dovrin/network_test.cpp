@@ -180,9 +180,18 @@ TEST(Network, ShowsACameraOfTheNetwork) {
   ASSERT_TRUE(eventually([&] { return camera().kind != kSourceNone; }));
   EXPECT_TRUE(eventually([&] { return main.count(UM_CAMERA_LIST) > 0; }));
 
+  static const QuorlanApi real = quorlan();
+  QuorlanApi other_unit = real;
+  other_unit.Quorlan_get_Inst = [](HQuorlan stream) {
+    QuorlanInst inst = real.Quorlan_get_Inst(stream);
+    inst.para[QUORLAN_PARA_AGAIN].min = 50;
+    return inst;
+  };
+  dovrin_install({}, other_unit);
   const DovrinHandle h = dovrin_device(window.window_id(), camera());
   ASSERT_EQ(dovrin_start(h), S_OK);
   ASSERT_TRUE(eventually([&] { return dovrin_grabber(h, kFormatRgb).width() == 320; }));
+  EXPECT_EQ(dovrin_facts(h)->gain, 200);
   const HQuorlan stream = dovrin_get_interface(h).quorlan;
   ASSERT_TRUE(stream);
   EXPECT_EQ(quorlan().Quorlan_put_Para(stream, QUORLAN_PARA_GAMMA, 55), S_OK);

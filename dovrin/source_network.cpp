@@ -12,6 +12,7 @@
 #include "lintavo/lintavo.h"
 #include "netcam/include/iquorlan.h"
 #include "platform/log.h"
+#include "platform/math.h"
 #include "platform/mutex.h"
 #include "ui/job.h"
 
@@ -161,6 +162,10 @@ class NetworkSource : public Source {
       return std::nullopt;
     return value;
   }
+  int gain() const {  // a multiple of the lowest, as it is shown; those like a USB video camera's have no known unit
+    const int lowest = camera_.flags & QUORLAN_FLAG_UVC ? 0 : camera_.para[QUORLAN_PARA_AGAIN].min;
+    return std::max(0, mul_div(told(QUORLAN_PARA_AGAIN).value_or(0), 100, lowest));
+  }
   bool moved(int id) const { return told(id).value_or(camera_.para[id].def) != camera_.para[id].def; }
 
   void take(const void* data, int width, int height) {
@@ -189,7 +194,7 @@ class NetworkSource : public Source {
       frame->facts.exposure = kind_ == kSourceFile
                                   ? film_.exposure
                                   : std::chrono::microseconds(std::max(0, told(QUORLAN_PARA_EXPOTIME).value_or(0)));
-      frame->facts.gain = told(QUORLAN_PARA_AGAIN).value_or(0);
+      frame->facts.gain = gain();
       frame->facts.toned = moved(QUORLAN_PARA_CONTRAST) || moved(QUORLAN_PARA_BRIGHTNESS) || moved(QUORLAN_PARA_GAMMA);
       sink_.deliver(frame, {});
     }
