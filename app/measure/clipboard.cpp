@@ -72,6 +72,7 @@ void CLayerSet::Paste() {
   EnsureLayer();
   for (auto& shape : shapes) attach(*current(), std::move(shape));
   bring_in(added, imageBounds_);
+  Settle();
   SetModified();
   Invalidate();
   layer_notify(this, LN_SHAPES_ADDED);

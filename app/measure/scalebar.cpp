@@ -69,6 +69,7 @@ class Scalebar final : public Shape {
     }
     if (metres == lengthMetres_ && pixels == lengthPixels_) return false;
     set_length(metres, pixels);
+    Follow({});  // all of it stays in the picture
     Changed(LN_SHAPE_APPEARANCE);
     return true;
   }

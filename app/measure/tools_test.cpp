@@ -176,16 +176,22 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
 
 TEST_F(Tools, a_scale_bar_begins_in_the_lower_right_corner_of_what_is_seen) {
   FakeWindow window({2000, 1500});
-  const auto add = [&](const QRectF& seen, int pixels) {
+  const auto enter = [](int pixels) {
     QTimer::singleShot(0, [=] {
       auto* const dialog = dynamic_cast<CScalebarpxdlg*>(QApplication::activeModalWidget());
       ui::control<QSpinBox>(*dialog, "pixels")->setValue(pixels);
       dialog->accept();
     });
+  };
+  const auto add = [&](const QRectF& seen, int pixels) {
+    enter(pixels);
     window.set.AddScaleBar(seen, nullptr);
     return window.set.selection()[0]->points[0];
   };
   EXPECT_EQ(add({0, 0, 2000, 1500}, 200), (PointD{1840, 1440}));
+  enter(600);
+  EXPECT_TRUE(window.set.selection()[0]->EditProperties(nullptr));
+  EXPECT_LE(window.set.selection()[0]->points[0].x, 1700) << "all of it is to be seen";
   EXPECT_EQ(add({100, 100, 400, 300}, 1000), (PointD{300, 380}));                      // too long for it
   EXPECT_LT(window.set.selection()[0]->LayOut(Look{}).drawing.bounds().height(), 60);  // not as for the whole picture
 }
