@@ -79,7 +79,7 @@ NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
   block->raw_ = raw;
   auto* const rows = static_cast<QFormLayout*>(block->layout());
   rows->addRow(new QLabel(capture_bits_text(), block));
-  if (!g_astro_mode) rows->addRow(new QLabel(lintavo_string("ids_naming_shared"), block));
+  rows->addRow(new QLabel(lintavo_string(g_astro_mode ? "ids_naming_stacks" : "ids_naming_shared"), block));
   return block;
 }
 

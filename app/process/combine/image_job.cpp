@@ -39,7 +39,10 @@ ImageListEntry read_job_file(const std::string& path) {
   ImageFile file;
   std::string error;
   if (!Morvessa_Open(path, file, error)) return {};
-  return {.image = std::move(file.image), .calibration = file.calibration, .coarse = file.info.coarseness()};
+  return {.image = std::move(file.image),
+          .calibration = file.calibration,
+          .coarse = file.info.coarseness(),
+          .toned = file.info.toned};
 }
 
 ImageListEntry load_job_file(const std::string& path) {

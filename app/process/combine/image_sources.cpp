@@ -16,7 +16,7 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
     if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
-      list.push_back({view->title(), image, view->calibration(), view->info().coarseness(),
+      list.push_back({view->title(), image, view->calibration(), view->info().coarseness(), view->info().toned,
                       view->property(kCombined).toBool() || !view->may_edit()});  // or of a count
   }
   // Where nothing else is open they are meant, as focus stacks that are to be stitched.
@@ -59,8 +59,11 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!frame.image) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(frame.calibration);
-  return ImageListEntry{
-      {}, std::move(frame.image), calibration <= INT32_MAX ? calibration : 0, frame.info.coarseness()};
+  return ImageListEntry{{},
+                        std::move(frame.image),
+                        calibration <= INT32_MAX ? calibration : 0,
+                        frame.info.coarseness(),
+                        frame.info.toned};
 }
 
 std::vector<PackedDib> images_of(const ImageList& list) {
@@ -78,7 +81,8 @@ NewImage window_like(const ImageList& all, const std::vector<int>& left_out) {
     const auto same = [&](const ImageListEntry& entry) { return std::abs(entry.*scale - first) <= first / 1000; };
     return std::ranges::all_of(list, same) ? first : 0;
   };
-  return {.info = {.coarse = static_cast<float>(common(&ImageListEntry::coarse))},
+  return {.info = {.toned = std::ranges::any_of(list, &ImageListEntry::toned),
+                   .coarse = static_cast<float>(common(&ImageListEntry::coarse))},
           .calibration = common(&ImageListEntry::calibration)};
 }
 

@@ -16,6 +16,7 @@ struct ImageListEntry {
   PackedDib image;
   double calibration = 0;  // pixels per metre; 0: none
   double coarse = 1;       // see CaptureInfo::coarseness
+  bool toned = false;      // see CaptureInfo
   bool combined = false;   // a result: the next such command takes it only if the user says so
 };
 using ImageList = std::vector<ImageListEntry>;

@@ -66,12 +66,13 @@ TEST_F(Jobs, StitchesTheChosenWindowsThoughOneCloses) {
 }
 
 TEST_F(Jobs, StitchesTheGalleryAndFiles) {
-  open("left", specimen(0, 0), 2500);
+  open("left", specimen(0, 0), 2500)->set_info({.toned = true});
   open("right", specimen(180, 0), 5000);  // with another objective
   const CExhibitView gallery;
   const CScopeView* panorama = run(Cmd::Stitch, Gallery, {finish});
   ASSERT_TRUE(panorama);
   EXPECT_EQ(panorama->calibration(), 0);
+  EXPECT_TRUE(panorama->info().toned);
   windows.views()[1]->set_calibration(2500);
   open("without a scale", blank(320, 240, 8));
   panorama = run(Cmd::Stitch, Gallery, {finish});
