@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QColorDialog>
 #include <QComboBox>
+#include <QCompleter>
 #include <QDateTime>
 #include <QDir>
 #include <QFileDialog>
@@ -111,7 +112,12 @@ class FileDialog : public QFileDialog {
     const bool file = !name.isEmpty() && !QFileInfo(directory(), QString(name).replace(home, QDir::homePath())).isDir();
     const bool whole = extension.isEmpty() || has_extension(name, nameFilters());
     if (file) edit_->setText(whole ? name : name_without_type(name, extension) + '.' + extension);
+    const QDir before = directory();
     QFileDialog::accept();
+    if (!isVisible() || directory() == before) return;
+    // A typed folder was entered. It stays selected unseen, and its files are proposed over the list of them.
+    findChild<QTreeView*>("treeView")->selectionModel()->clearSelection();
+    findChild<QLineEdit*>("fileNameEdit")->completer()->popup()->hide();
   }
 
  private:

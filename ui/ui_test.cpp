@@ -16,6 +16,7 @@
 #include <QTest>
 #include <QTimer>
 #include <QToolTip>
+#include <QTreeView>
 #include <fstream>
 #include <functional>
 #include <thread>
@@ -294,6 +295,12 @@ TEST(Ask, ATypedFolderOpensInTheSaveDialog) {
     ui::choose_file(nullptr, {.kind = ui::FileQuestion::Save, .filter = "PNG|*.png||", .start = home.filePath("x")});
     EXPECT_EQ(shown, QDir(home.filePath("a"))) << typed;
   }
+  QTimer user;
+  enter(user, home.filePath("a"), [](QFileDialog& dialog) {
+    EXPECT_FALSE(dialog.findChild<QTreeView*>("treeView")->selectionModel()->hasSelection())
+        << "or it counts as a file";
+  });
+  ui::choose_file(nullptr, {.kind = ui::FileQuestion::OpenSeveral, .start = home.path()});
   qputenv("HOME", former);
 }
 
