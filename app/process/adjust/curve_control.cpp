@@ -118,9 +118,8 @@ void CCurve3Ctrl::move_selected(Point32 to) {
 void CCurve3Ctrl::draw_to(Point32 to) {
   const Point32 from = *std::exchange(pen_, to);
   CurveTable& table = freehand_[channel_];
-  if (to.x == from.x) table[static_cast<size_t>(to.x)] = 255 - to.y;
-  for (int x = std::max(0, std::min(from.x, to.x)); x < std::min(256, std::max(from.x, to.x)); ++x) {
-    const int y = (from.y * (to.x - x) + to.y * (x - from.x)) / (to.x - from.x);
+  for (int x = std::max(0, std::min(from.x, to.x)); x <= std::min(255, std::max(from.x, to.x)); ++x) {
+    const int y = to.x == from.x ? to.y : (from.y * (to.x - x) + to.y * (x - from.x)) / (to.x - from.x);
     table[static_cast<size_t>(x)] = std::clamp(255 - y, 0, 255);
   }
   show_change();

@@ -107,8 +107,13 @@ TEST(CurveControl, points_come_and_go_and_each_mode_keeps_its_curves) {
   curves.set_mode(CCurve3Ctrl::Mode::Freehand);
   drag(&curves, {12, 200}, {20, 100});
   CurveTable drawn = kIdentity;
-  for (size_t x = 10; x < 20; ++x) drawn[x] = 55 + 10 * (static_cast<int>(x) - 10);
+  for (size_t x = 10; x <= 20; ++x) drawn[x] = 55 + 10 * (static_cast<int>(x) - 10);
   EXPECT_EQ(green(), drawn);
+  for (const auto& [from, to] : {std::pair(QPoint(2, 2), QPoint(257, 257)), {{257, 257}, {2, 2}}}) {
+    drag(&curves, from, to);
+    EXPECT_EQ(green().back(), 0) << "white, too";
+    curves.reset();
+  }
   drag(&curves, {1, 259}, {900, -50});
   EXPECT_THAT(green(), testing::Each(testing::AllOf(testing::Ge(0), testing::Le(255))));
   curves.reset();
