@@ -25,11 +25,15 @@ fftwf_complex* complex(float* floats) {
   return reinterpret_cast<fftwf_complex*>(floats);
 }
 
-// A band of rows and their spectra, each aligned as the plans want it.
+// Each row begins where the plans want it.
+cv::Mat1f aligned(int rows, int width) {
+  return cv::Mat1f(rows, static_cast<int>(cv::alignSize(static_cast<size_t>(width), kFloats))).colRange(0, width);
+}
+
+// A band of rows and their spectra.
 struct Band {
   explicit Band(int width)
-      : samples(kBand, static_cast<int>(cv::alignSize(static_cast<size_t>(width), kFloats))),
-        spectra(kBand, samples.cols + kFloats, 0.f) {}
+      : samples(aligned(kBand, width)), spectra(cv::Mat1f::zeros(kBand, static_cast<int>(samples.step1()) + kFloats)) {}
   cv::Mat1f samples, spectra;
 };
 
@@ -83,7 +87,6 @@ void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   cv::blur(light, light, {side, side});
   cv::resize(light, light, rows.size());
   for (int i = 0; i < light.rows; ++i) light.row(i) -= cv::mean(light.row(i));
-  details.create(picture.size());
   platform::for_rows(rows.rows, [&](int first, int last) {
     for (int i = first; i < last; ++i) {
       const int y = i * kStep, next = std::min(i + 1, rows.rows - 1);
@@ -136,6 +139,7 @@ void ShiftFinder::make_plans(cv::Size size) {
   [[maybe_unused]] static const bool safe = (fftwf_make_planner_thread_safe(), true);  // focus stacking plans too
   const int strips = size.width / 4 / kColumns + 1;  // half of all columns: what is finer is mostly noise
   for (cv::Mat* spectrum : {&reference_, &work_}) spectrum->create(strips, size.height * kFloats, CV_32F);
+  details_ = aligned(size.height, size.width);
   Band band(size.width);
   const auto checked = [](fftwf_plan plan) { return plan ? Plan(plan) : throw std::bad_alloc(); };
   const auto of_strip = [&](int sign) {
@@ -150,10 +154,9 @@ void ShiftFinder::make_plans(cv::Size size) {
   strip_backward_ = of_strip(FFTW_BACKWARD);
 }
 
-void ShiftFinder::transform_rows(cv::Mat& strips) const {
+void ShiftFinder::transform_rows(cv::Mat& strips) {
   for_bands(details_.size(), [&](Band& band, int y, int rows) {
-    details_.rowRange(y, y + rows).copyTo(band.samples({0, 0, details_.cols, rows}));
-    for (int i = 0; i < rows; ++i) fftwf_execute_dft_r2c(row_forward_.get(), band.samples[i], complex(band.spectra[i]));
+    for (int i = 0; i < rows; ++i) fftwf_execute_dft_r2c(row_forward_.get(), details_[y + i], complex(band.spectra[i]));
     for (int s = 0; s < strips.rows; ++s) {
       for (int i = 0; i < rows; ++i)
         memcpy(strips.ptr<float>(s) + (y + i) * kFloats, band.spectra[i] + s * kFloats, sizeof(float[kFloats]));
@@ -217,16 +220,18 @@ std::optional<cv::Point> ShiftFinder::FindShift(const cv::Mat& picture) {
   return cv::Point(nearest(at.x, picture.cols), nearest(at.y, picture.rows));
 }
 
-cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
+void shift(cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
   const cv::Rect whole({}, frame.size()), reached = whole & (whole + by);
   const cv::Rect columns(by.x > 0 ? 0 : reached.width, 0, whole.width - reached.width, whole.height);
   const cv::Rect rows(0, by.y > 0 ? 0 : reached.height, whole.width, whole.height - reached.height);
-  cv::Mat result(frame.size(), frame.type());
-  frame(reached - by).copyTo(result(reached));
-  for (const cv::Rect& margin : {columns, rows}) {
-    if (!margin.empty()) reference(margin).copyTo(result(margin));
+  for (int i = 0; i < reached.height; ++i) {
+    const int y = by.y > 0 ? reached.br().y - 1 - i : reached.y + i;  // a row moves before another takes its place
+    memmove(frame.ptr(y, reached.x), frame.ptr(y - by.y, reached.x - by.x),
+            static_cast<size_t>(reached.width) * frame.elemSize());
   }
-  return result;
+  for (const cv::Rect& margin : {columns, rows}) {
+    if (!margin.empty()) reference(margin).copyTo(frame(margin));
+  }
 }
 
 Result align_by_shift(PackedDib& image, std::vector<uint8_t>& coverage, const PackedDib& reference,

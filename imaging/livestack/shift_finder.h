@@ -27,7 +27,7 @@ class ShiftFinder {
   };
   using Plan = std::unique_ptr<fftwf_plan_s, DestroyPlan>;
   void make_plans(cv::Size);
-  void transform_rows(cv::Mat& strips) const;  // of details_
+  void transform_rows(cv::Mat& strips);  // of details_
   struct Peak {
     float value = 0;  // the sum of all is 0
     cv::Point at;
@@ -44,8 +44,8 @@ class ShiftFinder {
   Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
 };
 
-// Where no pixel of the frame comes to lie, those of the reference stay.
-cv::Mat shifted(const cv::Mat& frame, cv::Point by, const cv::Mat& reference);
+// Moves what the frame shows. Where none of its pixels comes to lie, it gets those of the reference.
+void shift(cv::Mat& frame, cv::Point by, const cv::Mat& reference);
 
 // Lays a picture over a reference (both 24 bits) by its shift, as RegistrationMatcher does by features. Any thread.
 Result align_by_shift(PackedDib& image, std::vector<uint8_t>& coverage, const PackedDib& reference,

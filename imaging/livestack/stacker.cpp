@@ -64,12 +64,12 @@ LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, const Light& light, bool al
   if (align) {
     if (!reference_known_) finder_.set_reference(reference_);
     reference_known_ = true;
-    const auto shift = finder_.FindShift(frame);
-    if (!shift) {
+    const auto by = finder_.FindShift(frame);
+    if (!by) {
       if (finder_.shows_more()) begin_with(frame, light);
       return ValidationFailed;
     }
-    if (*shift != cv::Point()) frame = shifted(frame, *shift, reference_);
+    if (*by != cv::Point()) shift(frame, *by, reference_);
   }
   if (settings_.dewarp) frame = Dewarp(reference_, frame);
   return Stacked;

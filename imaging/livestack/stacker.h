@@ -15,7 +15,7 @@ namespace livestack {
 
 class Stacker {
  public:
-  // Frames are CV_8UC3 or CV_16UC3, as the reference is, and of its size. They may be kept, and are never written to.
+  // Frames are CV_8UC3 or CV_16UC3, as the reference is, and of its size. They are kept or changed.
   Stacker(const Settings&, cv::Mat reference, const Light& = {});
   LiveStackStatus stack(cv::Mat frame, bool align, int number, const Light& = {});
   const PackedDib& result() const { return result_; }  // null until a frame was stacked
