@@ -1,4 +1,6 @@
 // A whole frame of live stacking at 1920 x 1200 on one worker, against OpenCV's phase correlation of the same size.
+#include <malloc.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -65,6 +67,9 @@ std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const
 }  // namespace
 
 int main() {
+  // The yardstick's memory: how much of it is fresh would else depend on what was freed before.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
   platform::Workers(1).run([] {
     const auto planet = film(sim::Subject::Planet), stars = film(sim::Subject::Stars);
     const cv::Mat1d a = grey_of(planet[0]), b = grey_of(planet[1]);
