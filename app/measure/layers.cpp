@@ -363,7 +363,9 @@ void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
                   std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
   auto bar = make_scalebar(at, metres, pixels);
   bar->Grow(size);
-  Select(AddShape(std::move(bar)));
+  Shape* const added = AddShape(std::move(bar));
+  added->Follow({});  // all of it stays in the picture
+  Select(added);
 }
 
 void CLayerSet::EnsureLayer() {

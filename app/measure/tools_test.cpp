@@ -192,7 +192,7 @@ TEST_F(Tools, a_scale_bar_begins_in_the_lower_right_corner_of_what_is_seen) {
   enter(600);
   EXPECT_TRUE(window.set.selection()[0]->EditProperties(nullptr));
   EXPECT_LE(window.set.selection()[0]->points[0].x, 1700) << "all of it is to be seen";
-  EXPECT_EQ(add({100, 100, 400, 300}, 1000), (PointD{300, 380}));                      // too long for it
+  EXPECT_GE(add({100, 100, 400, 300}, 1000).x, 500) << "too long for what is seen, but not cut off by the picture";
   EXPECT_LT(window.set.selection()[0]->LayOut(Look{}).drawing.bounds().height(), 60);  // not as for the whole picture
 }
 
