@@ -184,7 +184,8 @@ struct Extent {
         beside += is_line(p.x - 1, p.y) + is_line(p.x + 1, p.y) + is_line(p.x, p.y - 1) + is_line(p.x, p.y + 1);
     }
     area = std::abs(within) + edge * steps + 1 + 0.5 * beside;
-    moments = {m.m00, m.m10, m.m01, m.m20, m.m11, m.m02, 0, 0, 0, 0};
+    const double outer = border * std::abs(within) / 3;  // whole pixels spread farther than a smooth area
+    moments = {m.m00, m.m10, m.m01, m.m20 + outer, m.m11, m.m02 + outer, 0, 0, 0, 0};
     centre = cv::Point2d(m.m10, m.m01) / m.m00;
   }
   double area = 0;

@@ -357,6 +357,9 @@ TEST(CountEngine, FitsEllipses) {
       picture(120, 20, kWhite, {{{10, 9, 100, 1}, kBlack}, {{59, 8, 3, 3}, kBlack}}), CountMode::OtsuDark);
   ASSERT_TRUE(ipex_count_apply_options(thread.get(), options));
   EXPECT_NEAR(ipex_count_results(thread.get()).at(0).axis_b, 56, 1) << "not that of its knot";
+  const CountPtr fibre = ipex_count_create(picture(120, 20, kWhite, {{{10, 9, 30, 3}, kBlack}}), CountMode::OtsuDark);
+  ASSERT_TRUE(ipex_count_apply_options(fibre.get(), options));
+  EXPECT_NEAR(ipex_count_results(fibre.get()).at(0).axis_a, std::sqrt(3), 0.03) << "as wide as its three pixels";
 }
 
 TEST(CountEngine, WatershedSeparatesWhatTouches) {
