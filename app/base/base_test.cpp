@@ -135,6 +135,24 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   all.put({}, -1);
 }
 
+TEST(Magnifications, AreExportedWithTheirCameras) {
+  Magnifications& all = magnifications();
+  all.put({}, -1);
+  for (const auto& [scale, camera] : {std::pair{100., "Colour (USB 2)"}, {200., "Mono"}, {300., ""}})
+    add_magnification({"5X (oil)", scale, "mm"}, false, camera);
+  const std::vector<MagnEntry> own = all.table();
+  const auto file = magn_export(own);
+  std::vector<MagnEntry> table;
+  int index;
+  ASSERT_TRUE(magn_read(file, table, index));  // elsewhere
+  EXPECT_EQ(table,
+            (std::vector<MagnEntry>{
+                {"5X (oil) (Colour (USB 2))", 100, "mm"}, {"5X (oil) (Mono)", 200, "mm"}, {"5X (oil)", 300, "mm"}}));
+  ASSERT_TRUE(magn_import(file, table));
+  EXPECT_EQ(table, own);
+  all.put({}, -1);
+}
+
 TEST(Targets, FileIsCheckedToTheLastByte) {
   EXPECT_EQ(platform::hex(tgt_write({"M31"})), "5447543101000000030000004d0033003100322b7cd50cce365d8f2f4efe2e3c9eca");
   EXPECT_EQ(platform::hex(tgt_write({})), "544754310000000033512fa81a32a3fb69d9ac743cf23340");

@@ -14,6 +14,7 @@
 
 namespace {
 
+constexpr int kNameUnits = 32;
 constexpr size_t kEntryBytes = 104, kFileBytes = kMagnLimit * kEntryBytes + 4 + 16;
 
 constexpr char kNeverAny[] = "?";
@@ -115,7 +116,7 @@ std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) 
       out.zeros(kEntryBytes);
       continue;
     }
-    write_text(out, table[i].name, 32);
+    write_text(out, table[i].name, kNameUnits);
     out.f64(table[i].pixelsPerMetre);
     write_text(out, table[i].symbol, 16);
   }
@@ -134,7 +135,7 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   std::vector<int> places;  // where each stood
   for (int i = 0; i < kMagnLimit; ++i) {
     MagnEntry entry;
-    entry.name = read_text(in, 32);
+    entry.name = read_text(in, kNameUnits);
     entry.pixelsPerMetre = in.f64();
     entry.symbol = read_text(in, 16);
     if (entry.name.isEmpty() || !std::isfinite(entry.pixelsPerMetre) || entry.pixelsPerMetre <= 0) continue;
@@ -144,6 +145,26 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   const auto place = std::ranges::find(places, in.i32());
   index = place == places.end() ? -1 : static_cast<int>(place - places.begin());
   table = std::move(found);
+  return true;
+}
+
+std::vector<uint8_t> magn_export(std::vector<MagnEntry> table) {
+  for (MagnEntry& entry : table) {
+    if (const QString title = magnification_title(entry, {}); title.size() < kNameUnits) entry.name = title;
+  }
+  return magn_write(table, 0);
+}
+
+bool magn_import(std::span<const uint8_t> file, std::vector<MagnEntry>& table) {
+  int index = -1;  // that of whoever wrote the file
+  if (!magn_read(file, table, index)) return false;
+  for (MagnEntry& entry : table) {
+    const QString title = entry.name;
+    for (qsizetype at = title.size(); at > 0 && (at = title.lastIndexOf(" (", at - 1)) > 0;) {
+      const MagnEntry own{title.first(at), entry.pixelsPerMetre, entry.symbol};
+      if (magnification_title(own, {}) == title) entry = own;
+    }
+  }
   return true;
 }
 

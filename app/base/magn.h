@@ -60,5 +60,10 @@ std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);
 // out, the index follows its entry.
 bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>&, int& index);
 
+// For others, who don't know the cameras: each name tells its own, as far as there is room.
+std::vector<uint8_t> magn_export(std::vector<MagnEntry> table);
+// Gives what was exported here its own name and camera back.
+bool magn_import(std::span<const uint8_t> file, std::vector<MagnEntry>& table);
+
 void magn_load();  // from the user's file, which each change goes into from then on. A damaged one is set aside and
                    // told

@@ -99,10 +99,9 @@ void CMagDlg::import_file() {
   if (!chosen) return;
   std::string error;
   const auto file = platform::read_file(chosen.path().toStdString(), kFileLimit, &error);
-  int current = -1;  // that of whoever wrote the file
   if (!file) {
     ui::ask(this, lintavo_string("ids_err_openfile") + '\n' + QString::fromStdString(error), ui::Ask::Error);
-  } else if (!magn_read(*file, entries_, current)) {
+  } else if (!magn_import(*file, entries_)) {
     ui::ask(this, lintavo_string("ids_err_fileformat"), ui::Ask::Error);
   }
   FillList();
@@ -114,7 +113,7 @@ void CMagDlg::export_file() {
       {.kind = ui::FileQuestion::Save, .filter = lintavo_string("ids_magn_files"), .start = g_app_name + ".magn"});
   if (!chosen) return;
   std::string error;
-  if (!platform::write_file(chosen.path().toStdString(), magn_write(entries_, 0), &error))
+  if (!platform::write_file(chosen.path().toStdString(), magn_export(entries_), &error))
     ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), chosen.path(), error), ui::Ask::Error);
 }
 
