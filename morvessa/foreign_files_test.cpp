@@ -291,7 +291,8 @@ TEST(ForeignFiles, AJpegHasItsScaleAndMeasurementsInItsOwnSizeOnly) {
 
 // It tells the turn, and leaves all else as it is. The window turns them.
 TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
-  const ImageFile file{.image = test_image(8, 6, 24), .layers = {1, 2, 3}};
+  ImageFile file{.image = test_image(8, 6, 24), .layers = {1, 2, 3}};
+  file.image.set_resolution({6000, 3000});
   std::string error;
   Bytes tiff = encode_tiff(file, {}, error);
   const Bytes upright{0x12, 1, 3, 0, 1, 0, 0, 0, 1};
@@ -300,6 +301,7 @@ TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
   for (const Bytes& turned : {tiff, jpeg, with_chunk(encode_png(file, {}, error), "eXIf", test_exif())}) {
     const ImageFile found = opened(turned);
     EXPECT_EQ(found.image.width(), 6);
+    EXPECT_EQ(found.image.resolution(), (Point32{3000, 6000}));
     EXPECT_EQ(found.kept->orientation, 6);
     EXPECT_EQ(found.layers, file.layers);
   }
@@ -747,6 +749,9 @@ TEST(ForeignFiles, TiffOfEveryDepthStandsAsItsOrientationSays) {
       TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
       TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, kind.photometric);
       TIFFSetField(tiff, TIFFTAG_ORIENTATION, orientation);
+      TIFFSetField(tiff, TIFFTAG_RESOLUTIONUNIT, RESUNIT_CENTIMETER);
+      TIFFSetField(tiff, TIFFTAG_XRESOLUTION, 60.);
+      TIFFSetField(tiff, TIFFTAG_YRESOLUTION, 30.);
       Bytes rows[] = {kind.first_row, Bytes(kind.first_row.size())};
       for (uint32_t y = 0; y < 2; ++y) TIFFWriteScanline(tiff, rows[y].data(), y, 0);
       TIFFClose(tiff);
@@ -761,6 +766,7 @@ TEST(ForeignFiles, TiffOfEveryDepthStandsAsItsOrientationSays) {
           picture += (view.bits == 24 ? view.row(y)[3 * x] : dib_index(view.row(y), x, view.bits)) ? '#' : '.';
       }
       EXPECT_EQ(picture, pictures[orientation - 1]);
+      EXPECT_EQ(file.image.resolution(), orientation < 5 ? (Point32{6000, 3000}) : (Point32{3000, 6000}));
     }
   }
 }

@@ -378,6 +378,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);
   TIFFGetField(tiff.handle, TIFFTAG_XRESOLUTION, &x);
   TIFFGetField(tiff.handle, TIFFTAG_YRESOLUTION, &y);
+  if (on_its_side(layout.orientation)) std::swap(x, y);
   const bool own = !tags.main.find(kInfoTag).bytes.empty();
   file.holds_more = raw || place != first || !tags.whole || (layout.bits > 8 && !(own && file.image.low_bits())) ||
                     holds_more(tiff.handle, layout, bytes.size(), tags.main.size() + kept.exif.size());
