@@ -187,7 +187,8 @@ class Scalebar final : public Shape {
     return std::clamp(round_int(lengthMetres_ * calibration), 0, 1 << 24);
   }
   QString GetText() const {
-    if (lengthPixels_ > 0) return QString::number(lengthPixels_) + unit_symbol(units().table()[0]);
+    if (const int pixels = GetPixelLength(); pixels > 0 && (lengthPixels_ > 0 || units().slot() == 0))
+      return QString::number(pixels) + unit_symbol(units().table()[0]);
     QString text = is_calibrated() ? format_unit_length(lengthMetres_) : QString();
     if (!text.isEmpty()) append_unit_symbol(text, true);
     return text;

@@ -396,6 +396,19 @@ TEST_F(Shapes, scale_bar_lengths_have_the_decimals_they_need) {
   }
 }
 
+TEST_F(Shapes, a_scale_bar_tells_its_length_in_every_unit) {
+  FakeWindow window({400, 300});
+  window.host.set_calibration(1e6);
+  window.set.EnsureLayer();
+  const Shape& bar = *window.set.AddShape(make_scalebar({200, 200}, 60e-6, 0));
+  for (const auto& [unit, text] : {std::pair(0, "60px"), {1, "0.00006m"}}) {
+    units().choose(unit);
+    PropertyRows rows;
+    bar.GetPropertyRows(rows);
+    EXPECT_EQ(std::get<QString>(std::ranges::find(rows.appearance, kItemLength, &AppearanceRow::id)->value), text);
+  }
+}
+
 TEST_F(Shapes, what_is_sent_looks_like_the_screen) {
   using Use = ViewMap::Use;
   const ExportOptions as_screen{.fontsize = g_layer_settings.Label_FontSize, .fontweight = LabelWeight::Normal};

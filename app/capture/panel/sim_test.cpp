@@ -237,9 +237,9 @@ TEST_F(Cooled, AGroupIsSavedWithTheGainThatWaitsForATrigger) {
   gain->setValue(150);
   push(kTrigger, "trigger_mode");
   gain->setValue(250);
+  save_parameters("other");
   save_parameters("waiting");
-  auto* const groups = at<QComboBox>(kParameters, "groups");
-  choose(groups, groups->count() - 1);
+  EXPECT_EQ(at<QComboBox>(kParameters, "groups")->currentText(), "waiting") << "what Overwrite is for";
   gain->setValue(200);
   push(kParameters, "load");
   EXPECT_EQ(gain->value(), 250);
