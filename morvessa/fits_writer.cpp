@@ -23,12 +23,18 @@
 namespace morvessa {
 namespace {
 
-// Headers are ASCII: letters lose their accents, signs become what is typed for them, all else becomes "?".
+// Headers are ASCII: letters lose their accents, signs become what is typed for them, the Greek letters of stars their
+// names, all else becomes "?".
 std::string ascii(std::string_view text) {
   constexpr std::pair<char16_t, const char*> kTyped[] = {
-      {u'\u03BC', "u"}, {u'°', "deg"}, {u'©', "(c)"}, {u'±', "+-"}, {u'×', "x"},  {u'–', "-"},  {u'—', "-"},
-      {u'−', "-"},      {u'‘', "'"},   {u'’', "'"},   {u'“', "\""}, {u'”', "\""}, {u'„', "\""}, {u'′', "'"},
-      {u'ß', "ss"},     {u'æ', "ae"},  {u'ø', "o"},   {u'Ø', "O"},  {u'ł', "l"},  {u'Ł', "L"}};
+      {u'\u03BC', "u"},  {u'°', "deg"},  {u'©', "(c)"},     {u'±', "+-"},      {u'×', "x"},     {u'–', "-"},
+      {u'—', "-"},       {u'−', "-"},    {u'‘', "'"},       {u'’', "'"},       {u'“', "\""},    {u'”', "\""},
+      {u'„', "\""},      {u'′', "'"},    {u'ß', "ss"},      {u'æ', "ae"},      {u'ø', "o"},     {u'Ø', "O"},
+      {u'ł', "l"},       {u'Ł', "L"},    {u'α', "alpha"},   {u'β', "beta"},    {u'γ', "gamma"}, {u'δ', "delta"},
+      {u'ε', "epsilon"}, {u'ζ', "zeta"}, {u'η', "eta"},     {u'θ', "theta"},   {u'ι', "iota"},  {u'κ', "kappa"},
+      {u'λ', "lambda"},  {u'ν', "nu"},   {u'ξ', "xi"},      {u'ο', "omicron"}, {u'π', "pi"},    {u'ρ', "rho"},
+      {u'σ', "sigma"},   {u'τ', "tau"},  {u'υ', "upsilon"}, {u'φ', "phi"},     {u'χ', "chi"},   {u'ψ', "psi"},
+      {u'ω', "omega"}};
   QString typed = QString::fromUtf8(text.data(), std::ssize(text)).normalized(QString::NormalizationForm_KD);
   for (const auto& [sign, letters] : kTyped) typed.replace(QChar(sign), QLatin1String(letters));
   std::string plain;

@@ -310,8 +310,14 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   if (std::max(width, height) > std::numeric_limits<int>::max()) return Result::NoMemory;
   PackedDib result = PackedDib::create_like(image, static_cast<int>(width), static_cast<int>(height));
   if (!result) return Result::NoMemory;
+  int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
+  constexpr uint8_t kWhite[] = {255, 255, 255};
+  if (in.bits < 24 && in.colours < 1 << in.bits && memcmp(in.table + 4 * fill, kWhite, 3) != 0) {
+    fill = in.colours;  // there is room for it
+    result.set_colours(fill + 1);
+    memcpy(result.edit().table + 4 * fill, kWhite, 3);
+  }
   const DibEdit out = result.edit();
-  const int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
   const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
   const auto covered = [&](int row) {
     const Run run = rotation.run(row);

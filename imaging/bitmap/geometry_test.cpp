@@ -125,12 +125,16 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
     EXPECT_EQ(index_of(dot, 52 - away, 52), index_of(dot, 52 + away, 52));
     EXPECT_EQ(index_of(dot, 52, 52 - away), index_of(dot, 52, 52 + away));
   }
-  // Corners get the colour next to white that the table has.
+  // Corners are white; when a full table has none, they get the colour next to it.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
   few.set_colours(16);
   EXPECT_EQ(dib_rotate(few, 20, kDibBicubic), Result::Done);
   EXPECT_EQ(index_of(few, 0, 0), 15);
+  for (int i = 0; i < 16; ++i) set_entry(few, i, {i, i * 9, 40});
+  EXPECT_EQ(dib_rotate(few, 20, kDibBicubic), Result::Done);
+  EXPECT_EQ(colour_of(few, 0, 0), (Colour{255, 255, 255}));
+  EXPECT_EQ(few.view().colours, 17);
   PackedDib sorted_otherwise = make_indexed(40, 30, 8, [](int, int) { return 0; });
   set_entry(sorted_otherwise, 7, {255, 255, 254});
   set_entry(sorted_otherwise, 255, {120, 60, 20});

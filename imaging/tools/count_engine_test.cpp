@@ -81,6 +81,8 @@ TEST(CountEngine, MeasuresObjects) {
   options.with_holes = true;
   ASSERT_TRUE(ipex_count_apply_options(bright.get(), options));
   EXPECT_EQ(areas(bright), (std::vector<double>{100, 400, 2400}));
+  for (const CountResult& r : ipex_count_results(bright.get()))
+    EXPECT_NEAR(r.perimeter, r.area == 100 ? 36 : r.area == 400 ? 76 : 196, 1e-6) << "as that of an object";
 }
 
 TEST(CountEngine, AnObjectLiesAtItsCentreOfGravity) {
