@@ -55,6 +55,7 @@ void Series::ToggleAutoCapture() {
   unsaved_ = told_ = 0;
   if (!plan.every_frame) timer_.start(plan.interval * 1000);
   SetCameraFlag(true, kFlagTimeLapse);
+  if (plan.every_frame && source_.info().kind == kSourceFile) step();  // the one that is seen
   source_.resume();
 }
 

@@ -56,6 +56,7 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!live_frames_come()) return {};
   LiveRun* const live = current_live_run();
   LiveFrame frame = live->source().grab(kFormatBare, false, area == LiveArea::Selection);
+  if (dovrin_get_state(live->handle()) == kStatePaused) live->TogglePause();  // the same one again is of no use
   if (!frame.image) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(frame.calibration);
