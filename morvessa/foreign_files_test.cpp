@@ -359,8 +359,9 @@ TEST(ForeignFiles, PngKeepsWhatIsTrue) {
   EXPECT_TRUE(contains(saved, text));
   EXPECT_FALSE(contains(saved, "iDOT"));
   EXPECT_EQ(opened(saved).info.model, "X");
-  EXPECT_EQ(opened(encode_jpeg(file, {}, error)).kept->profile, test_profile());  // in another type too
-  file.image = test_image(6, 4, 8);                                               // made grey meanwhile
+  for (const auto encode : {encode_jpeg, encode_container})  // in another type too
+    EXPECT_EQ(opened(encode(file, {}, error)).kept->profile, test_profile());
+  file.image = test_image(6, 4, 8);  // made grey meanwhile
   EXPECT_TRUE(opened(encode_jpeg(file, {}, error)).kept->profile.empty());
   EXPECT_TRUE(opened(with_chunk(plain, "abCd", {1})).holds_more);
 }

@@ -73,6 +73,10 @@ const KeptData& kept_of(const ImageFile& file) {
   return file.kept ? *file.kept : none;
 }
 
+std::shared_ptr<const KeptData> keep_profile(Bytes profile) {
+  return profile.empty() ? nullptr : std::make_shared<const KeptData>(KeptData{.profile = std::move(profile)});
+}
+
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>& kept) {
   if (!kept) return nullptr;
   auto rest = std::make_shared<KeptData>(*kept);

@@ -24,6 +24,7 @@ struct KeptData {
   bool lost_words = false;                            // there were `others`
 };
 const KeptData& kept_of(const ImageFile&);
+std::shared_ptr<const KeptData> keep_profile(Bytes);  // and nothing else; null without one
 // What is still true of a picture with another size, turn, order of rows or depth than in the file: who took it, when,
 // where and with what; texts, the colour profile. The others are scales, places in the sky, regions.
 std::shared_ptr<const KeptData> reshaped(const std::shared_ptr<const KeptData>&);
