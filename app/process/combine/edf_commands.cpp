@@ -15,15 +15,14 @@
 namespace {
 
 // The image, or the message that tells why there is none. names, list: of the images.
-JobResult told(const EdfResult& result, const QStringList& names, const ImageList& list) {
+JobResult told(EdfResult result, const QStringList& names, const ImageList& list) {
   using enum ui::Ask;
   const QString name = names.value(result.index);
   QStringList left_out;
   for (const int i : result.left_out) left_out << names.value(i);
   switch (result.code) {
     case kEdfDone: {
-      JobResult done{.window = window_like(list, result.left_out)};
-      done.window.image = result.image;
+      JobResult done{.window = made_of(std::move(result.image), list, result.left_out)};
       if (!left_out.isEmpty()) done.note = format_text(lintavo_string("ids_edf_part"), left_out.join('\n'));
       return done;
     }

@@ -28,18 +28,17 @@ class CHdrDlg : public ui::Dialog {
 };
 
 JobResult fuse(ImageList list, ui::Job& job) {
-  NewImage window = window_like(list);
   std::vector<PackedDib> images = images_of(list);
-  list.clear();  // the job changes them
+  for (ImageListEntry& entry : list) entry.image = {};  // the job changes them
   for (const PackedDib& image : images) {
     if (image.width() != images[0].width() || image.height() != images[0].height())
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
   const OneScale scale = take_one_scale(images);
-  window.image = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
-  scale.give_back(window.image);
-  return {.window = std::move(window), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
+  PackedDib fused = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
+  scale.give_back(fused);
+  return {.window = made_of(std::move(fused), list), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
 }
 
 void fuse(const ImageList& list) {

@@ -39,10 +39,8 @@ ImageListEntry read_job_file(const std::string& path) {
   ImageFile file;
   std::string error;
   if (!Morvessa_Open(path, file, error)) return {};
-  return {.image = std::move(file.image),
-          .calibration = file.calibration,
-          .coarse = file.info.coarseness(),
-          .toned = file.info.toned};
+  const ImageFacts facts = facts_of(file);
+  return {.image = std::move(file.image), .facts = facts};
 }
 
 ImageListEntry load_job_file(const std::string& path) {

@@ -16,7 +16,7 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
     if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
-      list.push_back({view->title(), image, view->calibration(), view->info().coarseness(), view->info().toned,
+      list.push_back({view->title(), image, facts_of(*view),
                       view->property(kCombined).toBool() || !view->may_edit()});  // or of a count
   }
   // Where nothing else is open they are meant, as focus stacks that are to be stitched.
@@ -60,11 +60,9 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!frame.image) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(frame.calibration);
-  return ImageListEntry{{},
-                        std::move(frame.image),
-                        calibration <= INT32_MAX ? calibration : 0,
-                        frame.info.coarseness(),
-                        frame.info.toned};
+  const ImageFacts facts =
+      facts_of({.image = frame.image, .info = frame.info, .calibration = calibration <= INT32_MAX ? calibration : 0});
+  return ImageListEntry{{}, std::move(frame.image), facts};
 }
 
 std::vector<PackedDib> images_of(const ImageList& list) {
@@ -73,18 +71,11 @@ std::vector<PackedDib> images_of(const ImageList& list) {
   return images;
 }
 
-NewImage window_like(const ImageList& all, const std::vector<int>& left_out) {
-  ImageList list;
-  for (int i = 0; i < std::ssize(all); ++i)
-    if (std::ranges::find(left_out, i) == left_out.end()) list.push_back(all[static_cast<size_t>(i)]);
-  const auto common = [&](double ImageListEntry::*scale) {
-    const double first = list.empty() ? 0 : list[0].*scale;
-    const auto same = [&](const ImageListEntry& entry) { return std::abs(entry.*scale - first) <= first / 1000; };
-    return std::ranges::all_of(list, same) ? first : 0;
-  };
-  return {.info = {.toned = std::ranges::any_of(list, &ImageListEntry::toned),
-                   .coarse = static_cast<float>(common(&ImageListEntry::coarse))},
-          .calibration = common(&ImageListEntry::calibration)};
+NewImage made_of(PackedDib image, const ImageList& list, const std::vector<int>& left_out) {
+  std::vector<ImageFacts> shown;
+  for (int i = 0; i < std::ssize(list); ++i)
+    if (std::ranges::find(left_out, i) == left_out.end()) shown.push_back(list[static_cast<size_t>(i)].facts);
+  return made_of(std::move(image), shown);
 }
 
 State has_two_files(const Context& context) {

@@ -12,6 +12,7 @@
 #include "app/process/combine/testing_jobs.h"
 #include "imaging/bitmap/testing_dib.h"
 #include "morvessa/deep_samples.h"
+#include "morvessa/kept.h"
 
 namespace {
 
@@ -223,6 +224,22 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   while (!windows.views()[0]->property(kCombined).toBool()) delete windows.views()[0]->frame()->parentWidget();
   EXPECT_EQ(windows.views().size(), 2U);
   EXPECT_TRUE(run(Cmd::Hdr, Gallery));
+}
+
+TEST_F(Jobs, ScaleAndColoursOfOtherProgramsStay) {
+  const auto kept = morvessa::keep_profile({1, 2, 3});
+  for (const int x : {0, 180}) {
+    PackedDib foreign = specimen(x, 0);
+    foreign.set_resolution({2000000, 2000000});
+    windows.open_image({.image = foreign, .path = QString::number(x), .kept = kept});
+  }
+  const CExhibitView gallery;
+  for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
+    const CScopeView* const made = run(id, Gallery, id == Cmd::Stitch ? std::deque<Step>{finish} : std::deque<Step>());
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->image().resolution().x, 2000000);
+    EXPECT_EQ(made->kept()->profile, kept->profile);
+  }
 }
 
 TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {

@@ -22,10 +22,9 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
     const OneScale scale = take_one_scale(tiles);
     Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
     scale.give_back(panorama.image);
-    JobResult result{.window = window_like(list, panorama.left_out),
+    JobResult result{.window = made_of(std::move(panorama.image), list, panorama.left_out),
                      .failure = lintavo_string("ids_stitch_fail") + hint,
                      .flat = bool(scale)};
-    result.window.image = std::move(panorama.image);
     const size_t joined = tiles.size() - panorama.left_out.size();
     whole = joined == count && !panorama.uncertain;
     QStringList notes;
@@ -33,7 +32,8 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
       notes << format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
     if (panorama.uncertain) notes << lintavo_string("ids_stitch_pattern");
     if (!panorama.to_scale) {
-      if (std::exchange(result.window.calibration, 0) > 0) notes << lintavo_string("ids_stitch_bent");
+      if (std::exchange(result.window.calibration, 0) > 0 || dots_are_scale(result.window.image))
+        notes << lintavo_string("ids_stitch_bent");
       result.window.image.set_resolution({});
     }
     result.note = notes.join("\n\n");

@@ -50,7 +50,7 @@ CDialogColorComposite::CDialogColorComposite(QWidget* main_frame, const CScopeVi
   for (CScopeView* const view : shell().views()) {
     if (!is_composite_source(*view) || view->picture_size() != size_) continue;
     view->set_locked(true);
-    sources_.push_back({view, view->title(), view->image(), {view->calibration(), view->info().coarseness()}});
+    sources_.push_back({view, view->title(), view->image(), facts_of(*view)});
   }
   setAttribute(Qt::WA_DeleteOnClose);
 
@@ -300,17 +300,15 @@ std::vector<CompositeChannel> CDialogColorComposite::visible_channels() const {
   return channels;
 }
 
-ImageScale CDialogColorComposite::common_scale() const {
-  const auto common = [this](double ImageScale::*value) {
-    double first = 0;
-    for (const CompositeSource& source : sources_) {
-      const double own = source.channel ? source.scale.*value : 0;
-      if (first == 0) first = own;
-      if (own != 0 && std::abs(own - first) > first / 1000) return 0.;
-    }
-    return first;
-  };
-  return {common(&ImageScale::calibration), common(&ImageScale::coarse)};
+std::vector<ImageFacts> CDialogColorComposite::facts() const {
+  std::vector<ImageFacts> all;
+  for (const CompositeSource& source : sources_) {
+    if (source.channel) all.push_back(source.facts);
+  }
+  // They show one field: those without a scale have that of the others.
+  const auto bare = std::ranges::stable_partition(all, [](const ImageFacts& one) { return one.scale > 0; });
+  if (bare.begin() != all.begin()) all.erase(bare.begin(), bare.end());
+  return all;
 }
 
 PackedDib CDialogColorComposite::Render(const std::vector<CompositeChannel>& channels,
@@ -324,8 +322,9 @@ void CDialogColorComposite::changed() {
   update_controls();
   PackedDib composite = Render(visible_channels(), whole_);
   if (!composite) return;
-  if (const CScopeView* const opened = result_.show(std::move(composite), common_scale()))
-    place_beside_picture(*this, *opened);
+  NewImage made = made_of(std::move(composite), facts());
+  made.kept = nullptr;  // its colours are those of the dyes
+  if (const CScopeView* const opened = result_.show(std::move(made))) place_beside_picture(*this, *opened);
 }
 
 // ---- Commands

@@ -276,6 +276,16 @@ TEST_F(ColorComposite, TakesEightChannelsAndNewBeginsAgain) {
   EXPECT_TRUE(answers.asked.isEmpty());
 }
 
+TEST_F(ColorComposite, KeepsTheScaleOfOtherPrograms) {
+  PackedDib foreign = picture_of("12");
+  foreign.set_resolution({2000000, 2000000});
+  open(foreign);
+  begin(open(foreign));
+  add("red");
+  add("green");
+  EXPECT_EQ(result().image().resolution().x, 2000000);
+}
+
 TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {
   write(own, kList);
   CScopeView& source = open(picture_of("123"));

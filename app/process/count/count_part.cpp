@@ -13,6 +13,7 @@
 #include "app/process/count/text_dib.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
+#include "app/process/edit/made_of.h"
 #include "lintavo/lintavo.h"
 #include "platform/cancel.h"
 #include "ui/job.h"
@@ -130,7 +131,8 @@ void CountPart::open_count_result_window(PackedDib drawn) {
                                                  .calibration = view_.calibration(),
                                                  .zoom = view_.chosen_zoom(),
                                                  .undo_name = lintavo_string("ids_objcount"),
-                                                 .name = format_text(lintavo_string("ids_count_title"), counted)});
+                                                 .name = format_text(lintavo_string("ids_count_title"), counted),
+                                                 .kept = facts_of(view_).kept});
   if (!window) return;
   CountPart& result = of(*window);
   result.count_ = std::move(count_);

@@ -11,12 +11,14 @@
 #include "app/process/edit/all_samples.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
+#include "app/process/edit/made_of.h"
 #include "app/process/edit/preview_dialog.h"
 #include "app/process/edit/testing_commands.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/opencv_run.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/deep_samples.h"
+#include "morvessa/kept.h"
 #include "platform/event.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
@@ -218,4 +220,33 @@ TEST(AllSamples, have_the_ranks_that_are_seen) {
     ASSERT_EQ(darker(shown), Result::Done);
     EXPECT_EQ(testing_dib::values_of(own), testing_dib::values_of(shown)) << scale.white;
   }
+}
+
+TEST(MadeOf, KeepsWhatIsTrueOfAll) {
+  const auto file = [](double calibration, int dots, uint8_t profile = 1) {
+    ImageFile made{.image = PackedDib::create(1, 1, 24),
+                   .calibration = calibration,
+                   .kept = morvessa::keep_profile(morvessa::Bytes(profile, profile))};
+    made.image.set_resolution({dots, dots});
+    return facts_of(made);
+  };
+  constexpr int kScale = 2000000, kPaper = 10000;
+  const ImageFacts foreign = file(0, kScale), confirmed = file(kScale, kScale), own = file(kScale, 0),
+                   corrected = file(kScale / 2, kScale), paper = file(0, kPaper), bare = file(0, 0);
+  const struct {
+    ImageFacts one, other;
+    double calibration;
+    int dots;
+  } rows[] = {
+      {foreign, foreign, 0, kScale}, {foreign, confirmed, kScale, kScale},
+      {own, foreign, kScale, 0},     {corrected, foreign, 0, 0},
+      {paper, paper, 0, kPaper},     {own, bare, 0, 0},
+  };
+  for (const auto& row : rows) {
+    const NewImage made = made_of(PackedDib::create(1, 1, 24), std::array{row.one, row.other});
+    EXPECT_EQ(made.calibration, row.calibration) << &row - rows;
+    EXPECT_EQ(made.image.resolution(), (Point32{row.dots, row.dots})) << &row - rows;
+    EXPECT_EQ(made.kept->profile, morvessa::Bytes{1});
+  }
+  EXPECT_FALSE(made_of({}, std::array{own, file(kScale, 0, 2)}).kept);
 }
