@@ -1,6 +1,7 @@
 #include "app/imagewin/clipboard.h"
 
 #include <QClipboard>
+#include <QColorSpace>
 #include <QGuiApplication>
 #include <QMimeData>
 
@@ -10,6 +11,7 @@
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
+#include "morvessa/kept.h"
 #include "ui/ask.h"
 #include "ui/render.h"
 
@@ -37,7 +39,7 @@ class CopiedImage : public QMimeData {
     const bool as_bytes = type.id() == QMetaType::QByteArray && QMimeData::formats().contains(format);
     if (format == kInfoFormat || (format != "image/png" && !as_bytes)) return QMimeData::retrieveData(format, type);
     if (png_.isEmpty()) {
-      const ImageFile file{.image = ui::from_qimage(imageData().value<QImage>())};
+      const ImageFile file{.image = ui::from_qimage(imageData().value<QImage>()), .kept = own.kept};
       std::string error;
       const morvessa::Bytes bytes = file.image ? morvessa::encode_png(file, {}, error) : morvessa::Bytes();
       png_ = QByteArray(reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size()));
@@ -65,6 +67,7 @@ bool copy_image(CScopeView& view) {
   Point32 place;
   take_picture(view, own.image, info, &place);
   own.info = {.toned = info.toned, .binning = info.binning, .coarse = info.coarse};
+  if (const auto kept = view.kept()) own.kept = morvessa::keep_profile(kept->profile);
   if (const auto selection = view.selection(); view.image() && selection) {
     const QRect part = selected_pixels(*selection, view.picture_size());
     own.image = dib_copy_rect(own.image, part.x(), part.y(), part.width(), part.height());
@@ -98,5 +101,9 @@ void paste_image() {
     return;
   }
   morvessa::unpack_info({reinterpret_cast<const uint8_t*>(info.data()), static_cast<size_t>(info.size())}, file);
-  shell().open_image({.image = std::move(file.image), .info = std::move(file.info), .calibration = file.calibration});
+  const QByteArray profile = copy.colorSpace().iccProfile();
+  shell().open_image({.image = std::move(file.image),
+                      .info = std::move(file.info),
+                      .calibration = file.calibration,
+                      .kept = morvessa::keep_profile({profile.begin(), profile.end()})});
 }

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QBuffer>
 #include <QClipboard>
+#include <QColorSpace>
 #include <QComboBox>
 #include <QDir>
 #include <QFile>
@@ -38,6 +39,7 @@
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/deep_samples.h"
+#include "morvessa/kept.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -639,16 +641,23 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   PackedDib image = plain(20, 10, 50);
   image.set_level_scale({0, 4095});
   image.set_low_bits(plain(20, 10, 7));
-  CScopeView& view = *shell.open_image({.image = image, .info = {.coarse = 1.5}, .calibration = 254000.5});
+  const QByteArray colours = QColorSpace(QColorSpace::AdobeRgb).iccProfile();
+  const morvessa::Bytes profile(colours.begin(), colours.end());
+  CScopeView& view = *shell.open_image(
+      {.image = image, .info = {.coarse = 1.5}, .calibration = 254000.5, .kept = morvessa::keep_profile(profile)});
+  EXPECT_TRUE(save_notes(view).join(' ').contains("BMP"));
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
   EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
-  EXPECT_EQ(QImage::fromData(QApplication::clipboard()->mimeData()->data("image/png"), "PNG").size(), QSize(2, 5));
+  const QImage sent = QImage::fromData(QApplication::clipboard()->mimeData()->data("image/png"), "PNG");
+  EXPECT_EQ(sent.size(), QSize(2, 5));
+  EXPECT_EQ(sent.colorSpace(), QColorSpace::AdobeRgb);
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
   EXPECT_EQ(shell.active_view()->info().coarseness(), 1.5);
+  EXPECT_EQ(shell.active_view()->kept()->profile, profile);
   EXPECT_EQ(shell.active_view()->image().level_scale(), image.level_scale());
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
   EXPECT_EQ(shell.active_view()->image().low_bits().view().rows[0], 7);
@@ -671,6 +680,9 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   const QImage copied = QApplication::clipboard()->image();
   EXPECT_EQ(copied.size(), QSize(3, 2));
   EXPECT_EQ(copied.pixelColor(0, 0), Qt::red);
+  QApplication::clipboard()->setImage(sent);  // by another program
+  paste_image();
+  EXPECT_EQ(shell.active_view()->kept()->profile, profile);
 }
 
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {

@@ -1,5 +1,6 @@
 #include "app/imagewin/save_image.h"
 
+#include <QColorSpace>
 #include <QDateTime>
 #include <QFileInfo>
 #include <optional>
@@ -218,6 +219,13 @@ static QString cut_note(CScopeView& view) {
                      level_text(scale, 255), number(least), number(most));
 }
 
+// Without it other programs show other colours.
+static bool needs_profile(const PackedDib& image, const morvessa::Bytes& profile) {
+  return morvessa::profile_fits(profile, is_grey8_dib(image)) &&
+         QColorSpace::fromIccProfile(QByteArray(reinterpret_cast<const char*>(profile.data()),
+                                                static_cast<qsizetype>(profile.size()))) != QColorSpace::SRgb;
+}
+
 QStringList save_notes(CScopeView& view) {
   PackedDib shown;
   CaptureInfo info;
@@ -241,6 +249,8 @@ QStringList save_notes(CScopeView& view) {
   if (const auto kept = view.kept()) {
     if (kept->lost_sky) notes << lintavo_string("ids_save_sky");
     if (kept->lost_words) notes << lintavo_string("ids_save_words");
+    if (needs_profile(view.image(), kept->profile))
+      notes << lintavo_string(g_astro_mode ? "ids_save_profile" : "ids_save_profile_bmp");
   }
   view.for_parts([&](ViewPart& part) { notes << part.save_note(); });
   notes << view.property(kSaveNote).toString();
