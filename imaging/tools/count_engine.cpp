@@ -230,7 +230,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
     c.found += r.area > 0;
     if (!(o.area_max > r.area && r.area > std::max(o.area_min, 0.0))) return;
     r.perimeter = cv::arcLength(contour, true);
-    if (extent.edge < 0) r.perimeter -= 4 * std::numbers::sqrt2;  // round a hole's own pixels, as round an object's
+    if (extent.edge < 0) r.perimeter -= 4 * std::numbers::sqrt2_v<float>;  // round a hole's own pixels, exactly
     if (o.shape_fit == CountFit::Ellipse) {
       const cv::RotatedRect box = ellipse_of(extent);
       r.center_x = box.center.x;
@@ -240,7 +240,8 @@ PackedDib ipex_count_measure(ipex_count& c) {
       r.axis_b = box.size.height / 2 + beyond;
       if (draws) cv::ellipse(out, box, colour, thickness);
     } else {
-      if (!(o.perimeter_max > r.perimeter && r.perimeter > o.perimeter_min)) return;
+      const bool enough = o.perimeter_min <= 0 || r.perimeter > o.perimeter_min;  // a hole of one pixel has none
+      if (!(o.perimeter_max > r.perimeter && enough)) return;
       cv::Point2f centre;
       cv::convexHull(contour, hull);  // the same circle; of a long ragged contour itself it takes many seconds
       cv::minEnclosingCircle(hull, centre, r.axis_a);

@@ -82,7 +82,12 @@ TEST(CountEngine, MeasuresObjects) {
   ASSERT_TRUE(ipex_count_apply_options(bright.get(), options));
   EXPECT_EQ(areas(bright), (std::vector<double>{100, 400, 2400}));
   for (const CountResult& r : ipex_count_results(bright.get()))
-    EXPECT_NEAR(r.perimeter, r.area == 100 ? 36 : r.area == 400 ? 76 : 196, 1e-6) << "as that of an object";
+    EXPECT_EQ(r.perimeter, r.area == 100 ? 36 : r.area == 400 ? 76 : 196) << "as that of an object";
+  const CountPtr speck = ipex_count_create(
+      picture(60, 60, kBlack, {{{10, 10, 40, 40}, kWhite}, {{20, 20, 1, 1}, kBlack}}), CountMode::OtsuBright);
+  ASSERT_TRUE(ipex_count_apply_options(speck.get(), options));
+  EXPECT_EQ(areas(speck), (std::vector<double>{1, 1600}));
+  EXPECT_EQ(ipex_count_results(speck.get()).at(0).perimeter, 0);
 }
 
 TEST(CountEngine, AnObjectLiesAtItsCentreOfGravity) {
