@@ -1,4 +1,5 @@
 // FITS files: a header of cards, then the samples as they are or packed in tiles.
+#include <QRegularExpression>
 #include <QString>
 #include <algorithm>
 #include <bit>
@@ -36,6 +37,7 @@ std::string ascii(std::string_view text) {
       {u'σ', "sigma"},   {u'τ', "tau"},  {u'υ', "upsilon"}, {u'φ', "phi"},     {u'χ', "chi"},   {u'ψ', "psi"},
       {u'ω', "omega"}};
   QString typed = QString::fromUtf8(text.data(), std::ssize(text)).normalized(QString::NormalizationForm_KD);
+  typed.replace(QRegularExpression(QStringLiteral(u"\u03BC(?![A-Za-z])")), "mu");  // a star's, not that of a unit
   for (const auto& [sign, letters] : kTyped) typed.replace(QChar(sign), QLatin1String(letters));
   std::string plain;
   for (const QChar c : typed)

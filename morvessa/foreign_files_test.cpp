@@ -224,11 +224,11 @@ TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {
   file.image = test_image(2, 2, 8);
   file.info.observer = "Zoë Müller 星";
   file.info.comment = "© Weiß – 5 µm, −10 °C, “3×3”";
-  file.info.object = "α Orionis";
+  file.info.object = "α Orionis, μ Cephei";
   std::string error;
   const Bytes bytes = encode_fits(file, {}, error);
   EXPECT_TRUE(contains(bytes, "OBSERVER= 'Zoe Muller ?'"));
-  EXPECT_TRUE(contains(bytes, "OBJECT  = 'alpha Orionis'"));
+  EXPECT_TRUE(contains(bytes, "OBJECT  = 'alpha Orionis, mu Cephei'"));
   EXPECT_TRUE(contains(bytes, "COMMENT (c) Weiss - 5 um, -10 degC, \"3x3\"  "));
 }
 
