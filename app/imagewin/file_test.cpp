@@ -683,6 +683,11 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   QApplication::clipboard()->setImage(sent);  // by another program
   paste_image();
   EXPECT_EQ(shell.active_view()->kept()->profile, profile);
+  const QByteArray greys = QByteArray(colours).replace(16, 4, "GRAY");
+  for (const auto& [bits, own] : {std::pair(1, profile), {8, morvessa::Bytes(greys.begin(), greys.end())}}) {
+    CScopeView& grey = *shell.open_image({.image = PackedDib::create(2, 2, bits), .kept = morvessa::keep_profile(own)});
+    EXPECT_TRUE(save_notes(grey).isEmpty()) << "it has no colours";
+  }
 }
 
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {

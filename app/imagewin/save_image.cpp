@@ -221,7 +221,7 @@ static QString cut_note(CScopeView& view) {
 
 // Without it other programs show other colours.
 static bool needs_profile(const PackedDib& image, const morvessa::Bytes& profile) {
-  return morvessa::profile_fits(profile, is_grey8_dib(image)) &&
+  return dib_is_color(image) && morvessa::profile_fits(profile, false) &&
          QColorSpace::fromIccProfile(QByteArray(reinterpret_cast<const char*>(profile.data()),
                                                 static_cast<qsizetype>(profile.size()))) != QColorSpace::SRgb;
 }
