@@ -37,6 +37,13 @@ void handed_over(void* p) {
 [[maybe_unused]] const auto* const g_scheduler =
     __tsan_acquire ? new tbb::task_scheduler_handle(tbb::attach{}) : nullptr;
 
+// When the process ends, the scheduler does so before threads that still use it, as a camera's. From then on each works
+// alone.
+struct Ended {
+  ~Ended() { now = true; }
+  std::atomic<bool> now{false};
+} g_ended;
+
 // The scheduler's threads start each other, and one that can't ends the process. So it is not used before as many
 // threads of their size have been seen to start; their stacks stay in the system's cache for it.
 bool room_for_threads() {
@@ -71,7 +78,7 @@ namespace detail {
 
 void for_bands(int rows, int smallest, BandCall call, void* f) {
   if (rows <= 0) return;
-  const int threads = std::max(1, tbb::this_task_arena::max_concurrency());
+  const int threads = g_ended.now ? 1 : std::max(1, tbb::this_task_arena::max_concurrency());
   const int band = std::max({1, smallest, (rows + threads * 4 - 1) / (threads * 4)});
   if (threads == 1 || rows <= band || !room_for_threads()) {
     call(f, 0, rows);
@@ -108,13 +115,16 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
 
 struct Workers::State {
   State(int threads, bool low)
-      : arena(std::max(1, threads), 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {}
+      : arena(std::max(1, threads), 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {
+    if (!g_ended.now) arena.initialize();  // when it is first used it may be too late
+  }
   tbb::task_arena arena;
 };
 
 Workers::Workers(int threads, bool low_priority) : state_(std::make_unique<State>(threads, low_priority)) {}
 Workers::~Workers() = default;
 void Workers::execute(void (*call)(void*), void* f) {
+  if (g_ended.now) return call(f);
   state_->arena.execute([&] { call(f); });
 }
 

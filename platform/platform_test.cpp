@@ -350,6 +350,19 @@ TEST(Events, OneWaiterTakesAnAutomaticOne) {
   EXPECT_EQ(taken, 1);
 }
 
+TEST(Parallel, AThreadMayStillWorkWhenTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    std::atomic<bool> works = false;
+    std::thread([&works, workers = std::make_shared<Workers>(4)] {
+      for (works = true;;) workers->run([] { for_rows(1000, [](int, int) {}); });
+    }).detach();
+    while (!works) std::this_thread::yield();
+    exit(7);
+  };
+  for (int i = 0; i < 20; ++i) EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
+}
+
 TEST(Parallel, CoversEveryRowOnce) {
   for (const int rows : {0, 1, 7, 1000}) {
     std::vector<int> seen(static_cast<size_t>(rows));

@@ -213,7 +213,7 @@ typedef void (*ZENTRIX_FRAME_CALLBACK)(const void* image, const ZentrixImageHead
 // goes on to the frame callback. When that doesn't come before the next call, as after a change of the region or when a
 // still fails, the buffer was not needed and is the caller's again.
 typedef void (*ZENTRIX_BUFFER_CALLBACK)(int still, void** image, void** raw, void** user, void* ctx);
-// The raw frame before anything is done to it. region: null for the whole frame.
+// The raw frame before anything is done to it; not while WaitImage reads the stream. region: null for the whole frame.
 typedef void (*ZENTRIX_RAW_CALLBACK)(const void* raw, const ZentrixRect* region, int high_depth, void* ctx);
 typedef void (*ZENTRIX_TEMPTINT_CALLBACK)(int temperature, int tint, void* ctx);
 typedef void (*ZENTRIX_WBGAIN_CALLBACK)(const int32_t gain[3], void* ctx);   // red, green, blue
@@ -237,7 +237,8 @@ typedef void (*ZENTRIX_ERROR_CALLBACK)(void* ctx, int code);  // on the grab thr
 //
 // The texture shows white balance, linear table, bilinear demosaicing, colour matrix, hue, saturation, tone, levels,
 // negative and flips; histograms and the one-push white balance come with the frame that is drawn. It does not show
-// black levels, curve, vignetting, grey output, rotation, binning, dark field or other ways of demosaicing.
+// black levels, curves (not even the model's own), vignetting, grey output, rotation, binning, dark field or other ways
+// of demosaicing.
 //
 // Without such a device, with a monochrome camera and at sizes whose raw frame is not that of the picture, the stream
 // runs on the processor as in any pull mode: IZentrix::get_OclActive tells.
