@@ -16,6 +16,7 @@
 #include <QScreen>
 #include <QSignalSpy>
 #include <QStatusBar>
+#include <QStyleOptionTitleBar>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -156,6 +157,26 @@ TEST(MainFrame, CloseAllStopsWhereTheUserStays) {
   frame.run_command(Cmd::CloseAll);
   QTest::qWait(1);
   EXPECT_EQ(frame.views().size(), 2u);
+  EXPECT_EQ(answers.asked.size(), 2);
+}
+
+TEST(MainFrame, ATitleButtonTakesEveryClickOnOnePlace) {
+  ui::Answers answers;
+  CMainFrame frame(all_modules());
+  frame.show();
+  frame.open_image(picture())->set_modified();
+  QMdiSubWindow& window = *frame.windows().at(0);
+  window.showNormal();
+  QStyleOptionTitleBar bar;
+  bar.initFrom(&window);
+  bar.titleBarFlags = window.windowFlags();
+  bar.subControls = QStyle::SC_All;
+  bar.rect.setHeight(window.style()->pixelMetric(QStyle::PM_TitleBarHeight, &bar, &window));
+  const QRect close =
+      window.style()->subControlRect(QStyle::CC_TitleBar, &bar, QStyle::SC_TitleBarCloseButton, &window);
+  answers.boxes = {ui::Answer::Cancel, ui::Answer::Cancel};
+  QTest::qWait(1);
+  for (int i = 0; i < 2; ++i) QTest::mouseClick(&window, Qt::LeftButton, {}, close.center());
   EXPECT_EQ(answers.asked.size(), 2);
 }
 

@@ -276,9 +276,19 @@ void CMainFrame::save_places() {
 
 // Child windows
 
+// Its buttons learn of the mouse by its moves alone: of two clicks on one place the second did nothing.
+class ChildWindow : public QMdiSubWindow {
+  void mousePressEvent(QMouseEvent* event) override {
+    QMouseEvent moved(QEvent::MouseMove, event->position(), event->globalPosition(), Qt::NoButton, Qt::NoButton,
+                      event->modifiers());
+    mouseMoveEvent(&moved);
+    QMdiSubWindow::mousePressEvent(event);
+  }
+};
+
 QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
   cancel_tools();
-  auto* window = new QMdiSubWindow;
+  auto* window = new ChildWindow;
   window->setWidget(content);
   window->setAttribute(Qt::WA_DeleteOnClose);
   for (QAction* action : window->systemMenu()->actions()) action->setShortcut({});  // Ctrl+W is the menu bar's
