@@ -9,8 +9,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <exception>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "platform/cancel.h"
@@ -37,12 +39,36 @@ void handed_over(void* p) {
 [[maybe_unused]] const auto* const g_scheduler =
     __tsan_acquire ? new tbb::task_scheduler_handle(tbb::attach{}) : nullptr;
 
-// When the process ends, the scheduler does so before threads that still use it, as a camera's. From then on each works
-// alone.
-struct Ended {
-  ~Ended() { now = true; }
-  std::atomic<bool> now{false};
-} g_ended;
+// When the process ends, the scheduler does so before threads that still use it, as a camera's. They leave it first,
+// and then each works alone.
+std::atomic<bool> g_ended{false};
+std::atomic<int> g_inside{0};
+
+class Inside {
+ public:
+  Inside() {
+    ++g_inside;
+    if (g_ended) leave();
+  }
+  ~Inside() {
+    if (is_) leave();
+  }
+  explicit operator bool() const { return is_; }
+
+ private:
+  void leave() {
+    is_ = false;
+    --g_inside;
+  }
+  bool is_ = true;
+};
+
+struct End {
+  ~End() {
+    g_ended = true;
+    for (int ms = 0; g_inside > 0 && ms < 100; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+} g_end;
 
 // The scheduler's threads start each other, and one that can't ends the process. So it is not used before as many
 // threads of their size have been seen to start; their stacks stay in the system's cache for it.
@@ -78,7 +104,8 @@ namespace detail {
 
 void for_bands(int rows, int smallest, BandCall call, void* f) {
   if (rows <= 0) return;
-  const int threads = g_ended.now ? 1 : std::max(1, tbb::this_task_arena::max_concurrency());
+  const Inside inside;
+  const int threads = inside ? std::max(1, tbb::this_task_arena::max_concurrency()) : 1;
   const int band = std::max({1, smallest, (rows + threads * 4 - 1) / (threads * 4)});
   if (threads == 1 || rows <= band || !room_for_threads()) {
     call(f, 0, rows);
@@ -116,7 +143,7 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
 struct Workers::State {
   State(int threads, bool low)
       : arena(std::max(1, threads), 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {
-    if (!g_ended.now) arena.initialize();  // when it is first used it may be too late
+    if (const Inside inside; inside) arena.initialize();  // when it is first used it may be too late
   }
   tbb::task_arena arena;
 };
@@ -124,7 +151,8 @@ struct Workers::State {
 Workers::Workers(int threads, bool low_priority) : state_(std::make_unique<State>(threads, low_priority)) {}
 Workers::~Workers() = default;
 void Workers::execute(void (*call)(void*), void* f) {
-  if (g_ended.now) return call(f);
+  const Inside inside;
+  if (!inside) return call(f);
   state_->arena.execute([&] { call(f); });
 }
 

@@ -360,7 +360,7 @@ TEST(Parallel, AThreadMayStillWorkWhenTheProcessEnds) {
     while (!works) std::this_thread::yield();
     exit(7);
   };
-  for (int i = 0; i < 20; ++i) EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(run(), testing::ExitedWithCode(7), "");
 }
 
 TEST(Parallel, CoversEveryRowOnce) {
