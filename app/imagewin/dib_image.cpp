@@ -112,8 +112,10 @@ bool has_samples(const PackedDib& image) {
 }
 
 bool white_is_cut(const LevelScale& scale) {
+  // A stack's samples have fractions: 4095.94.
+  const double most = std::floor(scale.white) == scale.white ? scale.white + 1 : scale.white * 65536 / 65535;
   int bits;
-  return scale && std::frexp(scale.white + 1, &bits) != 0.5;
+  return scale && std::frexp(most, &bits) != 0.5;
 }
 
 QString pixel_text(const PackedDib& image, Point32 at) {
