@@ -324,7 +324,10 @@ void CDialogColorComposite::changed() {
   if (!composite) return;
   NewImage made = made_of(std::move(composite), facts());
   made.kept = nullptr;  // its colours are those of the dyes
-  if (const CScopeView* const opened = result_.show(std::move(made))) place_beside_picture(*this, *opened);
+  const bool flat = std::ranges::any_of(
+      sources_, [](const CompositeSource& source) { return source.channel && source.image.low_bits(); });
+  if (const CScopeView* const opened = result_.show(std::move(made), flat ? "ids_combined_flat" : nullptr))
+    place_beside_picture(*this, *opened);
 }
 
 // ---- Commands

@@ -9,6 +9,7 @@
 #include <QTemporaryDir>
 #include <random>
 
+#include "app/imagewin/save_image.h"
 #include "app/process/composite/composite_dialog.h"
 #include "app/process/composite/dye_list_dialog.h"
 #include "app/process/composite/module.h"
@@ -284,6 +285,17 @@ TEST_F(ColorComposite, KeepsTheScaleOfOtherPrograms) {
   add("red");
   add("green");
   EXPECT_EQ(result().image().resolution().x, 2000000);
+}
+
+TEST_F(ColorComposite, TellsWhereSixteenBitsEnd) {
+  PackedDib deep = picture_of("12");
+  deep.set_low_bits(picture_of("12"));
+  open(picture_of("12"));
+  begin(open(deep));
+  add("red");
+  EXPECT_FALSE(result().property(kSaveNote).isValid());
+  add("green");
+  EXPECT_EQ(result().property(kSaveNote), lintavo_string("ids_combined_flat"));
 }
 
 TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {

@@ -1,14 +1,21 @@
 #include "app/process/composite/result_window.h"
 
-CScopeView* CompositeResult::show(NewImage composite) {
+#include "app/imagewin/save_image.h"
+#include "lintavo/lintavo.h"
+
+CScopeView* CompositeResult::show(NewImage composite, const char* save_note) {
   const std::pair scale(composite.calibration, composite.info.coarse);
   const bool other = std::exchange(scale_, scale) != scale;  // else it may be the user's own
   if (view_ && !view_->may_edit()) release();                // a count keeps the picture that it is of
+  const QVariant note = save_note ? lintavo_string(save_note) : QVariant();
   if (!view_) {
     view_ = shell().open_image(std::move(composite));
-    if (view_) view_->set_locked(true);
+    if (!view_) return nullptr;
+    view_->set_locked(true);
+    view_->setProperty(kSaveNote, note);
     return view_;
   }
+  view_->setProperty(kSaveNote, note);
   view_->ReplaceImage(std::move(composite.image), {});
   view_->image_restored();  // even if the user had cropped or scaled the last one
   if (other) {

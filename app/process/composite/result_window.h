@@ -9,8 +9,9 @@ class CompositeResult {
  public:
   ~CompositeResult() { release(); }
 
-  CScopeView* show(NewImage);  // its window when that has just opened, else null
-  void release();              // the window stays, as an image like any other
+  // save_note: the key of what Save As tells, or null. Its window when that has just opened, else null.
+  CScopeView* show(NewImage, const char* save_note);
+  void release();  // the window stays, as an image like any other
 
  private:
   std::pair<double, float> scale_;  // the calibration, and how coarse it is
