@@ -356,6 +356,15 @@ TEST_F(FileTest, save_dialog_tells_that_a_mosaic_lost_what_was_above_white) {
   EXPECT_TRUE(save_notes(*shell.open_image({.image = stars})).join(' ').contains("only the original"));
 }
 
+TEST_F(FileTest, save_dialog_tells_what_the_numbers_of_a_tiff_file_stand_for) {
+  for (const auto& [white, told] : {std::pair(4095., false), {65535, false}, {65535 / 16., true}, {131071, true}}) {
+    PackedDib deep = plain(8, 6, 50);
+    deep.set_low_bits(plain(8, 6, 7));
+    deep.set_level_scale({0, white});
+    EXPECT_EQ(save_notes(*shell.open_image({.image = deep})).join(' ').contains("0 to 65535 stand for"), told) << white;
+  }
+}
+
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
   kNameFormat.write(NameFormat::Time);
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50), .info = {.date_original = "2024-03-05T06:07:08"}});

@@ -243,8 +243,7 @@ QStringList save_notes(CScopeView& view) {
   if (LevelScale scale = view.image().level_scale(); deep && scale) {
     if (shown.bits() == 8 && scale.white < scale.black) std::swap(scale.black, scale.white);   // white is 0 there, too
     const QString black = QString::number(scale.black), white = QString::number(scale.white);  // six digits
-    const bool whole = std::floor(scale.white) == scale.white;
-    if (white_is_cut(scale) || scale.black != 0 || scale.white < 255 || !whole)  // no depth that TIFF can tell
+    if (scale != kPlainLevels && scale != morvessa::scale_of_depth(morvessa::depth_of_scale(scale)))
       notes << format_text(lintavo_string("ids_save_spread"), black, white);
   }
   if (const auto kept = view.kept()) {
