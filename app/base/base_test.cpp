@@ -125,29 +125,38 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   EXPECT_EQ(in_use("Old #2", "Old 1"), "20X");
   EXPECT_EQ(in_use("Old", "Old 3"), "none");
   in_use("Colour");
-  add_magnification({"40X", 2000, "mm"}, true, "Colour");
+  add_magnification({"40X", 2000, "mm", "Colour"}, true);
   EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
   EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X (Colour)");
   EXPECT_EQ(magnification_title(ten, "Mono"), "10X");  // nobody knows
   in_use("Mono");
-  add_magnification({"40x", 2100, "mm"}, false, "Colour");  // in a snap
+  add_magnification({"40x", 2100, "mm", "Colour"}, false);  // in a snap
   EXPECT_EQ(in_use("Colour"), "40x");
+  // Twins may have the very same scale.
+  add_magnification({"Twin", 3000, "mm", "Colour"}, true);
+  in_use("Mono");
+  add_magnification({"Twin", 3000, "mm", "Mono"}, true);
+  for (const char* const camera : {"Colour", "Mono"}) {
+    in_use(camera);
+    EXPECT_EQ(magnification_title(*all.current(), camera), "Twin");
+  }
   all.put({}, -1);
 }
 
 TEST(Magnifications, AreExportedWithTheirCameras) {
   Magnifications& all = magnifications();
   all.put({}, -1);
-  for (const auto& [scale, camera] : {std::pair{100., "Colour (USB 2)"}, {200., "Mono"}, {300., ""}})
-    add_magnification({"5X (oil)", scale, "mm"}, false, camera);
+  for (const auto& [scale, camera] : {std::pair{100., "Colour (USB 2)"}, {100., "Twin"}, {200., "Mono"}, {300., ""}})
+    add_magnification({"5X (oil)", scale, "mm", camera}, false);
   const std::vector<MagnEntry> own = all.table();
   const auto file = magn_export(own);
   std::vector<MagnEntry> table;
   int index;
   ASSERT_TRUE(magn_read(file, table, index));  // elsewhere
-  EXPECT_EQ(table,
-            (std::vector<MagnEntry>{
-                {"5X (oil) (Colour (USB 2))", 100, "mm"}, {"5X (oil) (Mono)", 200, "mm"}, {"5X (oil)", 300, "mm"}}));
+  EXPECT_EQ(table, (std::vector<MagnEntry>{{"5X (oil) (Colour (USB 2))", 100, "mm"},
+                                           {"5X (oil) (Twin)", 100, "mm"},
+                                           {"5X (oil) (Mono)", 200, "mm"},
+                                           {"5X (oil)", 300, "mm"}}));
   ASSERT_TRUE(magn_import(file, table));
   EXPECT_EQ(table, own);
   all.put({}, -1);

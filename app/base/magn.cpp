@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "app/base/record_text.h"
@@ -32,10 +33,25 @@ QString in_words(const MagnEntry* entry) {
   return entry ? QString::number(entry->pixelsPerMetre, 'g', 17) + ' ' + entry->name : QString();
 }
 
-constexpr char kMeasuredWith[] = "MagnificationModels";  // by the entry in words; none for what was imported
+// The models of all entries that are the same in words, a line for each.
+Setting<QString> measured_with(const std::string& words) {
+  return {"MagnificationModels", words};
+}
 
-QString measured_with(const MagnEntry& entry) {
-  return Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.read();
+void keep_models(const std::vector<MagnEntry>& table) {
+  std::map<std::string, QStringList> models;
+  for (const MagnEntry& entry : table) models[in_words(&entry).toStdString()] << entry.model;
+  for (const auto& [words, lines] : models) measured_with(words).write(lines.join('\n'));
+}
+
+void restore_models(std::vector<MagnEntry>& table) {
+  std::map<std::string, QStringList> models;
+  for (MagnEntry& entry : table) {
+    const std::string words = in_words(&entry).toStdString();
+    const auto [left, first] = models.try_emplace(words);
+    if (first) left->second = measured_with(words).read().split('\n');
+    if (!left->second.empty()) entry.model = left->second.takeFirst();
+  }
 }
 
 }  // namespace
@@ -47,6 +63,7 @@ Magnifications& magnifications() {
 
 void Magnifications::put(std::vector<MagnEntry> table, int index) {
   if (index < -1 || index >= std::ssize(table) || (index == index_ && table == table_)) return;
+  if (table != table_) keep_models(table);
   table_ = std::move(table);
   index_ = index;
   remember();
@@ -66,13 +83,14 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
     last = left_for(former).read();
     left_for(former).write({});  // nothing for a second camera
   }
-  auto found = std::ranges::find(table_, last, [](const MagnEntry& entry) { return in_words(&entry); });
-  if (found == table_.end() && !model.isEmpty()) {  // measured anew in a snap of this camera, while another was open
-    found = std::ranges::find_if(table_, [name = last.section(' ', 1), &model](const MagnEntry& entry) {
-      return entry.name.compare(name, Qt::CaseInsensitive) == 0 && measured_with(entry) == model;
-    });
-  }
-  choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
+  const auto fits = [&](const MagnEntry& entry) {
+    const bool own = !model.isEmpty() && entry.model == model;
+    if (in_words(&entry) == last) return own ? 3 : 2;
+    // Measured anew in a snap of this camera, while another was open.
+    return own && entry.name.compare(last.section(' ', 1), Qt::CaseInsensitive) == 0 ? 1 : 0;
+  };
+  const auto found = std::ranges::max_element(table_, {}, fits);
+  choose(found == table_.end() || fits(*found) == 0 ? -1 : static_cast<int>(found - table_.begin()));
   remember();
   if (std::exchange(model_, model) != model) emit changed();  // titles
 }
@@ -81,32 +99,29 @@ int find_magnification(const QString& name, const QString& model) {
   int found = -1;
   for (int i = 0; const MagnEntry& entry : magnifications().table()) {
     if (entry.name.compare(name, Qt::CaseInsensitive) == 0) {
-      const QString camera = measured_with(entry);
-      if (camera == model) return i;
-      if (camera.isEmpty()) found = i;
+      if (entry.model == model) return i;
+      if (entry.model.isEmpty()) found = i;
     }
     ++i;
   }
   return found;
 }
 
-void add_magnification(const MagnEntry& entry, bool in_use, const QString& model) {
+void add_magnification(const MagnEntry& entry, bool in_use) {
   std::vector<MagnEntry> table = magnifications().table();
-  int at = find_magnification(entry.name, model);
+  int at = find_magnification(entry.name, entry.model);
   if (at < 0) {
     if (table.size() == kMagnLimit) return;
     at = static_cast<int>(table.size());
     table.emplace_back();
   }
   table[static_cast<size_t>(at)] = entry;
-  Setting<QString>{kMeasuredWith, in_words(&entry).toStdString()}.write(model);
   magnifications().put(std::move(table), in_use ? at : magnifications().index());
 }
 
 QString magnification_title(const MagnEntry& entry, const QString& model) {
-  const QString camera = measured_with(entry);
-  const bool plain = camera.isEmpty() || (camera == model && find_magnification(entry.name, {}) < 0);
-  return plain ? entry.name : entry.name + " (" + camera + ')';
+  const bool plain = entry.model.isEmpty() || (entry.model == model && find_magnification(entry.name, {}) < 0);
+  return plain ? entry.name : entry.name + " (" + entry.model + ')';
 }
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>& table, int index) {
@@ -162,9 +177,11 @@ bool magn_import(std::span<const uint8_t> file, std::vector<MagnEntry>& table) {
     const QString title = entry.name;
     for (qsizetype at = title.size(); at > 0 && (at = title.lastIndexOf(" (", at - 1)) > 0;) {
       const MagnEntry own{title.first(at), entry.pixelsPerMetre, entry.symbol};
-      if (magnification_title(own, {}) == title) entry = own;
+      const QStringList models = measured_with(in_words(&own).toStdString()).read().split('\n');
+      if (models.contains(title.sliced(at + 2).chopped(1))) entry = own;
     }
   }
+  restore_models(table);
   return true;
 }
 
@@ -172,6 +189,7 @@ void magn_load() {
   std::vector<MagnEntry> table;
   int index = -1;
   read_user_file(".magn", kFileBytes, [&](std::span<const uint8_t> file) { return magn_read(file, table, index); });
+  restore_models(table);
   Magnifications& all = magnifications();
   all.put(std::move(table), index);
   QObject::connect(&all, &Magnifications::changed, &all,

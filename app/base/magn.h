@@ -10,7 +10,8 @@
 struct MagnEntry {
   QString name;  // 31 characters at most
   double pixelsPerMetre = 0;
-  QString symbol;  // of the unit in which it was entered; 15
+  QString symbol;      // of the unit in which it was entered; 15
+  QString model = {};  // of the camera in whose picture it was measured; empty: unknown
   bool operator==(const MagnEntry&) const = default;
 };
 
@@ -49,15 +50,14 @@ Magnifications& magnifications();
 int find_magnification(const QString& name, const QString& model);
 // In place of the one that is found so.
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
-// model: the camera in whose picture it was measured.
-void add_magnification(const MagnEntry&, bool in_use, const QString& model);
+void add_magnification(const MagnEntry&, bool in_use);
 // For lists. One that was measured with another camera than this names it: there it may be false. One of this camera
 // does so beside one of the same name whose camera is unknown.
 QString magnification_title(const MagnEntry&, const QString& model);
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);
 // false: another size or digest; table and index stay as they were. Entries without a name or a usable value are left
-// out, the index follows its entry.
+// out, the index follows its entry. The file has no room for the cameras.
 bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>&, int& index);
 
 // For others, who don't know the cameras: each name tells its own, as far as there is room.

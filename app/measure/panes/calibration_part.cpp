@@ -84,7 +84,7 @@ void CalibrationPart::OnCalibrate(double coarse, const QString& model) {
 
 // The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
 void CalibrationPart::keep_scale(const MagnEntry& entry) {
-  if (coarse_ > 0) add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_, model_);
+  if (coarse_ > 0) add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol, model_}, live_);
   if (live_ && coarse_ > 0) return;
   host_.set_calibration(entry.pixelsPerMetre);
   if (!live_) host_.end_step();

@@ -358,13 +358,13 @@ TEST_F(Options, a_picture_of_an_unknown_camera_leaves_the_cameras_scales_alone) 
       all.push_back(magnification_title(entry, model).toStdString());
     return all;
   };
-  add_magnification({"40X", 1e5, "mm"}, true, "A");
+  add_magnification({"40X", 1e5, "mm", "A"}, true);
   EXPECT_THAT(titles("A"), ElementsAre("40X"));
-  add_magnification({"40X", 2e5, "mm"}, false, {});
+  add_magnification({"40X", 2e5, "mm"}, false);
   for (const char* const model : {"A", "B", ""}) EXPECT_THAT(titles(model), ElementsAre("40X (A)", "40X"));
-  add_magnification({"40X", 3e5, "mm"}, true, "A");
-  add_magnification({"40X", 4e5, "mm"}, false, {});
-  EXPECT_THAT(magnifications().table(), ElementsAre(MagnEntry{"40X", 3e5, "mm"}, MagnEntry{"40X", 4e5, "mm"}));
+  add_magnification({"40X", 3e5, "mm", "A"}, true);
+  add_magnification({"40X", 4e5, "mm"}, false);
+  EXPECT_THAT(magnifications().table(), ElementsAre(MagnEntry{"40X", 3e5, "mm", "A"}, MagnEntry{"40X", 4e5, "mm"}));
   magnifications().put({{"40X", 4e5, "mm"}}, -1);
   EXPECT_EQ(find_magnification("40X", "A"), 0);  // it may be this camera's, from earlier versions
 }
