@@ -36,7 +36,7 @@ class Point final : public Shape {
   }
   std::optional<LabelText> GetLabel() const override {
     const PointD p = points[0];
-    QString text = point_text(value(p));
+    QString text = point_text(value(p), pixels_per_unit());
     return LabelText{.text = with_unit(text), .anchor = p - PointD{0, len_}, .place = TextPlace::Above};
   }
   bool Apply(const AppearanceRow& row) override {

@@ -237,7 +237,7 @@ Shape* find_shape(uint64_t serial);  // null: it is gone
 QString cell_text(const Shape&, ColumnType);
 Measures::Pair cell_numbers(const Shape&, ColumnType);  // in the units of the text; empty for names and places
 QString number_text(double value);  // with the user's number of decimals, more where only zeros would be left
-QString point_text(PointD);
+QString point_text(PointD, double pixels_per_unit);  // with as many decimals as tell pixels apart, if any
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(AngleUnit);
 QString angle_symbol(AngleUnit);

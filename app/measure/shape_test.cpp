@@ -136,6 +136,7 @@ TEST_F(Shapes, values_follow_calibration_and_unit) {
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "6.00");
   units().choose(1);
   EXPECT_EQ(cell_text(*polygon, kColumnArea), "0.0000015");
+  EXPECT_EQ(cell_text(*window.draw(0, 0, {{99, 3}}), kColumnPosition), "(0.0495, 0.0015)");  // each pixel its own
   units().choose(0);
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "12.00");
 }
