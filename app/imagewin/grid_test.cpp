@@ -41,6 +41,7 @@ TEST(Ticks, count_pixels_or_units) {
   }
   EXPECT_EQ(TickScale(1e6, kMicro, {1, 1}).label(30).toStdString(), "300");
   EXPECT_EQ(TickScale(3e9, kMicro, {1, 1}).label(30).toStdString(), "0.15");
+  EXPECT_EQ(TickScale(4.8e6, 1, {1, 1}).label(10).toStdString(), "0.00002");
 }
 
 TEST(Grid, lines_stand_at_the_labelled_ticks) {

@@ -1,5 +1,6 @@
 #include "app/imagewin/tick_scale.h"
 
+#include <QLocale>
 #include <algorithm>
 #include <cmath>
 
@@ -39,7 +40,7 @@ int64_t TickScale::first_from(int position) const {
 }
 
 QString TickScale::label(int64_t tick) const {
-  return QString::number(value(tick), 'g', 12);
+  return QString::number(value(tick), 'f', QLocale::FloatingPointShortest);
 }
 
 double ruler_unit_factor() {
