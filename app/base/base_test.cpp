@@ -132,14 +132,22 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   in_use("Mono");
   add_magnification({"40x", 2100, "mm", "Colour"}, false);  // in a snap
   EXPECT_EQ(in_use("Colour"), "40x");
-  // Twins may have the very same scale.
-  add_magnification({"Twin", 3000, "mm", "Colour"}, true);
+  // Two models may have the very same scale.
+  add_magnification({"5X", 3000, "mm", "Colour"}, true);
   in_use("Mono");
-  add_magnification({"Twin", 3000, "mm", "Mono"}, true);
+  add_magnification({"5X", 3000, "mm", "Mono"}, true);
   for (const char* const camera : {"Colour", "Mono"}) {
     in_use(camera);
-    EXPECT_EQ(magnification_title(*all.current(), camera), "Twin");
+    EXPECT_EQ(magnification_title(*all.current(), camera), "5X");
   }
+  add_magnification({"5X", 3100, "mm", "Colour"}, false);
+  in_use("Colour");
+  EXPECT_EQ(all.current()->pixelsPerMetre, 3100);
+  // Two cameras of one model have their own adapters.
+  all.put_source("Colour", "Colour", "second");
+  EXPECT_FALSE(all.current());
+  add_magnification({"5X", 1500, "mm", "Colour"}, true);
+  EXPECT_EQ(in_use("Colour"), "none");
   all.put({}, -1);
 }
 

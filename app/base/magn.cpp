@@ -29,8 +29,16 @@ Setting<QString> left_for(const std::string& listed) {
 }
 
 // With its value: the name may have gone to the scale of another camera since.
-QString in_words(const MagnEntry* entry) {
-  return entry ? QString::number(entry->pixelsPerMetre, 'g', 17) + ' ' + entry->name : QString();
+QString in_words(const MagnEntry& entry) {
+  return QString::number(entry.pixelsPerMetre, 'g', 17) + ' ' + entry.name;
+}
+
+// What a camera keeps of the one in use. Earlier versions had it in words only.
+QString reference(const MagnEntry& entry) {
+  return in_words(entry) + '\n' + entry.model;
+}
+Setting<QString> replaced_by(const std::string& reference) {
+  return {"MagnificationsReplaced", reference};
 }
 
 // The models of all entries that are the same in words, a line for each.
@@ -40,14 +48,14 @@ Setting<QString> measured_with(const std::string& words) {
 
 void keep_models(const std::vector<MagnEntry>& table) {
   std::map<std::string, QStringList> models;
-  for (const MagnEntry& entry : table) models[in_words(&entry).toStdString()] << entry.model;
+  for (const MagnEntry& entry : table) models[in_words(entry).toStdString()] << entry.model;
   for (const auto& [words, lines] : models) measured_with(words).write(lines.join('\n'));
 }
 
 void restore_models(std::vector<MagnEntry>& table) {
   std::map<std::string, QStringList> models;
   for (MagnEntry& entry : table) {
-    const std::string words = in_words(&entry).toStdString();
+    const std::string words = in_words(entry).toStdString();
     const auto [left, first] = models.try_emplace(words);
     if (first) left->second = measured_with(words).read().split('\n');
     if (!left->second.empty()) entry.model = left->second.takeFirst();
@@ -71,11 +79,11 @@ void Magnifications::put(std::vector<MagnEntry> table, int index) {
 }
 
 void Magnifications::remember() const {
-  if (!camera_.empty()) last_of(camera_).write(in_words(current()));
+  if (!camera_.empty()) last_of(camera_).write(current() ? reference(*current()) : QString());
 }
 
 void Magnifications::put_source(const QString& model, const QString& listed, const QString& lasting) {
-  if (left_for({}).read() == kNeverAny) left_for({}).write(in_words(current()));
+  if (left_for({}).read() == kNeverAny) left_for({}).write(current() ? reference(*current()) : QString());
   camera_ = (lasting.isEmpty() ? listed : lasting).toStdString();
   QString last = camera_.empty() ? QString() : last_of(camera_).read();
   for (const std::string& former : {listed.toStdString(), std::string()}) {
@@ -83,14 +91,13 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
     last = left_for(former).read();
     left_for(former).write({});  // nothing for a second camera
   }
-  const auto fits = [&](const MagnEntry& entry) {
-    const bool own = !model.isEmpty() && entry.model == model;
-    if (in_words(&entry) == last) return own ? 3 : 2;
-    // Measured anew in a snap of this camera, while another was open.
-    return own && entry.name.compare(last.section(' ', 1), Qt::CaseInsensitive) == 0 ? 1 : 0;
+  const auto find = [&] {
+    return std::ranges::find_if(
+        table_, [&](const MagnEntry& entry) { return reference(entry) == last || in_words(entry) == last; });
   };
-  const auto found = std::ranges::max_element(table_, {}, fits);
-  choose(found == table_.end() || fits(*found) == 0 ? -1 : static_cast<int>(found - table_.begin()));
+  auto found = find();
+  while (found == table_.end() && !(last = replaced_by(last.toStdString()).read()).isEmpty()) found = find();
+  choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
   remember();
   if (std::exchange(model_, model) != model) emit changed();  // titles
 }
@@ -113,9 +120,14 @@ void add_magnification(const MagnEntry& entry, bool in_use) {
   if (at < 0) {
     if (table.size() == kMagnLimit) return;
     at = static_cast<int>(table.size());
-    table.emplace_back();
+    table.push_back(entry);
+  } else {
+    // Corrected in a snap it stays that of its cameras. A live one may be false for a second camera of its model.
+    MagnEntry& former = table[static_cast<size_t>(at)];
+    replaced_by(reference(former).toStdString()).write(in_use ? QString() : reference(entry));
+    former = entry;
   }
-  table[static_cast<size_t>(at)] = entry;
+  replaced_by(reference(entry).toStdString()).write({});  // last: no way leads in a circle
   magnifications().put(std::move(table), in_use ? at : magnifications().index());
 }
 
@@ -177,7 +189,7 @@ bool magn_import(std::span<const uint8_t> file, std::vector<MagnEntry>& table) {
     const QString title = entry.name;
     for (qsizetype at = title.size(); at > 0 && (at = title.lastIndexOf(" (", at - 1)) > 0;) {
       const MagnEntry own{title.first(at), entry.pixelsPerMetre, entry.symbol};
-      const QStringList models = measured_with(in_words(&own).toStdString()).read().split('\n');
+      const QStringList models = measured_with(in_words(own).toStdString()).read().split('\n');
       if (models.contains(title.sliced(at + 2).chopped(1))) entry = own;
     }
   }
