@@ -1,6 +1,7 @@
 #include "morvessa/deep_samples.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -114,6 +115,17 @@ LevelScale OwnSamples::ends() const {
     least = std::min(least, low), most = std::max(most, high);
   });
   return least <= most ? LevelScale{least, most} : LevelScale{};
+}
+
+bool OwnSamples::has_gaps() const {
+  const DibView& view = bytes_[3];
+  std::atomic<bool> found = false;
+  platform::for_rows(view.height, [&](int first, int last) {
+    for (int y = first; y < last && !found; ++y)
+      for (size_t i = 0; i < static_cast<size_t>(view.width * view.bits / 8); ++i)
+        if (!std::isfinite(at(y, i))) found = true;
+  });
+  return found;
 }
 
 LevelScale OwnSamples::bright() const {

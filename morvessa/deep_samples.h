@@ -53,6 +53,7 @@ class OwnSamples {
   explicit operator bool() const { return bytes_[3].rows; }
   LevelScale ends() const;    // the least and the most
   LevelScale bright() const;  // see bright_scale
+  bool has_gaps() const;      // pixels without a value
   LevelScale whole() const;   // black and white that the picture had with them at first, or beyond where samples are
   // The i-th value in a stored row, as the levels lie there.
   float at(int row, size_t i) const {

@@ -154,8 +154,12 @@ TEST(Magnifications, EachCameraHasItsOwn) {
 TEST(Magnifications, AreExportedWithTheirCameras) {
   Magnifications& all = magnifications();
   all.put({}, -1);
-  for (const auto& [scale, camera] : {std::pair{100., "Colour (USB 2)"}, {100., "Twin"}, {200., "Mono"}, {300., ""}})
-    add_magnification({"5X (oil)", scale, "mm", camera}, false);
+  for (const MagnEntry& entry : {MagnEntry{"5X (oil)", 100, "mm", "Colour (USB 2)"},
+                                 {"5X (oil)", 100, "mm", "Twin"},
+                                 {"5X (oil)", 200, "mm", "Mono"},
+                                 {"5x (OIL)", 200, "mm", "Third"},
+                                 {"5X (oil)", 300, "mm"}})
+    add_magnification(entry, false);
   const std::vector<MagnEntry> own = all.table();
   const auto file = magn_export(own);
   std::vector<MagnEntry> table;
@@ -164,6 +168,7 @@ TEST(Magnifications, AreExportedWithTheirCameras) {
   EXPECT_EQ(table, (std::vector<MagnEntry>{{"5X (oil) (Colour (USB 2))", 100, "mm"},
                                            {"5X (oil) (Twin)", 100, "mm"},
                                            {"5X (oil) (Mono)", 200, "mm"},
+                                           {"5x (OIL) (Third)", 200, "mm"},
                                            {"5X (oil)", 300, "mm"}}));
   ASSERT_TRUE(magn_import(file, table));
   EXPECT_EQ(table, own);

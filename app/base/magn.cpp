@@ -46,14 +46,19 @@ Setting<QString> measured_with(const std::string& words) {
   return {"MagnificationModels", words};
 }
 
+struct IgnoringCase {  // as the names of settings do
+  bool operator()(const std::string& a, const std::string& b) const { return qstricmp(a.c_str(), b.c_str()) < 0; }
+};
+using Models = std::map<std::string, QStringList, IgnoringCase>;
+
 void keep_models(const std::vector<MagnEntry>& table) {
-  std::map<std::string, QStringList> models;
+  Models models;
   for (const MagnEntry& entry : table) models[in_words(entry).toStdString()] << entry.model;
   for (const auto& [words, lines] : models) measured_with(words).write(lines.join('\n'));
 }
 
 void restore_models(std::vector<MagnEntry>& table) {
-  std::map<std::string, QStringList> models;
+  Models models;
   for (MagnEntry& entry : table) {
     const std::string words = in_words(entry).toStdString();
     const auto [left, first] = models.try_emplace(words);

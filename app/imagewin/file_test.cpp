@@ -356,6 +356,21 @@ TEST_F(FileTest, save_dialog_tells_that_a_mosaic_lost_what_was_above_white) {
   EXPECT_TRUE(save_notes(*shell.open_image({.image = stars})).join(' ').contains("only the original"));
 }
 
+TEST_F(FileTest, save_dialog_tells_that_pixels_without_a_value_get_one) {
+  PackedDib sky = plain(8, 6, 50);
+  sky.set_low_bits(sky);
+  morvessa::keep_own_samples(sky, [](int y, std::span<float> row) { std::ranges::fill(row, y == 3 ? NAN : 500.f); });
+  ASSERT_TRUE(morvessa::spread_own_samples(sky, {400, 600}));
+  CScopeView& view = *shell.open_image({.image = sky});
+  EXPECT_TRUE(save_notes(view).join(' ').contains("had no value"));
+  g_astro_mode = true;
+  EXPECT_TRUE(save_notes(view).join(' ').contains("Only FITS files keep pixels without a value"));
+  g_astro_mode = false;
+  view.ReplaceImage(plain(8, 6, 50), "Denoise");
+  EXPECT_TRUE(save_notes(view).join(' ').contains("had no value"));
+  EXPECT_FALSE(save_notes(*shell.open_image({.image = plain(8, 6, 50)})).join(' ').contains("value"));
+}
+
 TEST_F(FileTest, save_dialog_tells_what_the_numbers_of_a_tiff_file_stand_for) {
   for (const auto& [white, told] : {std::pair(4095., false), {65535, false}, {65535 / 16., true}, {131071, true}}) {
     PackedDib deep = plain(8, 6, 50);

@@ -196,11 +196,23 @@ static QString flattening_step(CScopeView& view) {
   return step;
 }
 
-// The file's own samples stay until a command changes them: what is black or white then was cut.
-static QString cut_note(CScopeView& view) {
+// The file's own samples stay until a command changes them: here they were last.
+static const UrEntry* last_with_samples(CScopeView& view) {
   int last = view.history().current();
   while (last > 0 && !morvessa::OwnSamples(view.history().at(last)->image)) --last;
-  const UrEntry* const entry = view.history().at(last);
+  return view.history().at(last);
+}
+
+static QString gap_note(CScopeView& view) {
+  const UrEntry* const entry = last_with_samples(view);
+  if (!entry || !morvessa::OwnSamples(entry->image).has_gaps()) return {};
+  const bool stay = g_astro_mode && morvessa::OwnSamples(view.image());
+  return lintavo_string(stay ? "ids_save_gaps" : "ids_save_gaps_cut");
+}
+
+// What is black or white since then was cut.
+static QString cut_note(CScopeView& view) {
+  const UrEntry* const entry = last_with_samples(view);
   if (!entry) return {};
   const LevelScale scale = entry->image.level_scale();
   const morvessa::OwnSamples own(entry->image);
@@ -239,7 +251,7 @@ QStringList save_notes(CScopeView& view) {
   if (deep && info.toned) notes << lintavo_string("ids_save_toned");
   if (const QString step = flattening_step(view); !step.isEmpty())
     notes << format_text(lintavo_string("ids_save_flat"), step);
-  notes << cut_note(view);
+  notes << gap_note(view) << cut_note(view);
   if (LevelScale scale = view.image().level_scale(); deep && scale) {
     if (shown.bits() == 8 && scale.white < scale.black) std::swap(scale.black, scale.white);   // white is 0 there, too
     const QString black = QString::number(scale.black), white = QString::number(scale.white);  // six digits
