@@ -18,7 +18,7 @@ template <class S>
 std::vector<int> binned_frame(int size, int step, int factor, bool average, int depth) {
   std::vector<S> frame(static_cast<size_t>(size * size));
   for (int i = 0; i < size * size; i++) frame[static_cast<size_t>(i)] = static_cast<S>(i % size + i / size * step);
-  bin_frame(reinterpret_cast<uint8_t*>(frame.data()), size, size, factor, average, depth);
+  bin_frame(reinterpret_cast<uint8_t*>(frame.data()), size, size, factor, true, average, depth);
   const int left = binned(size, factor);
   return {frame.begin(), frame.begin() + left * left};
 }
@@ -60,7 +60,7 @@ TEST(Binning, TheExposureAimsAtWhatThePictureShows) {
 }
 
 template <class S>
-void compare_with_the_rule(int depth) {
+void compare_with_the_rule(int depth, bool mosaic) {
   constexpr int width = 1101, height = 37;
   std::mt19937 random(3);
   std::vector<S> frame(width * height);
@@ -68,13 +68,14 @@ void compare_with_the_rule(int depth) {
   for (const int f : {2, 3, 4}) {
     for (const bool average : {false, true}) {
       std::vector<S> out = frame;
-      bin_frame(reinterpret_cast<uint8_t*>(out.data()), width, height, f, average, depth);
+      bin_frame(reinterpret_cast<uint8_t*>(out.data()), width, height, f, mosaic, average, depth);
       const int w = binned(width, f), h = binned(height, f);
       for (int y = 0; y < h; y++) {
         for (int x = 0; x < w; x++) {
-          const int x0 = f * x - (x & 1) * (f - 1), y0 = f * y - (y & 1) * (f - 1);
+          const int step = mosaic ? 2 : 1, x0 = f * x - (mosaic ? x % 2 * (f - 1) : 0),
+                    y0 = f * y - (mosaic ? y % 2 * (f - 1) : 0);
           int sum = 0;
-          for (int i = 0; i < f * f; i++) sum += frame[(y0 + i / f * 2) * width + x0 + i % f * 2];
+          for (int i = 0; i < f * f; i++) sum += frame[(y0 + i / f * step) * width + x0 + i % f * step];
           if (average) sum /= f * f;
           ASSERT_EQ(out[y * w + x], std::min(sum, (1 << depth) - 1)) << f << ": " << x << ", " << y;
         }
@@ -83,8 +84,10 @@ void compare_with_the_rule(int depth) {
   }
 }
 TEST(Binning, FollowsTheRuleAtEveryFactorAndDepth) {
-  compare_with_the_rule<uint8_t>(8);
-  compare_with_the_rule<uint16_t>(12);
+  for (const bool mosaic : {true, false}) {  // a monochrome sensor has none
+    compare_with_the_rule<uint8_t>(8, mosaic);
+    compare_with_the_rule<uint16_t>(12, mosaic);
+  }
 }
 
 // ---- Formats and bits

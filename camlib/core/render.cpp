@@ -36,7 +36,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   f.binning = reduce ? slot.binning : 1;
   f.added = reduce ? slot.added : 1;
   if (f.binning > 1)
-    bin_frame(slot.data, here.width(), here.height(), f.binning, slot.binning_average,
+    bin_frame(slot.data, here.width(), here.height(), f.binning, !helper_.has(ZENTRIX_FLAG_MONO), slot.binning_average,
               slot.high_depth ? helper_.sensor_depth() : 8);
   f.width = binned(here.width(), f.binning);
   f.height = binned(here.height(), f.binning);
