@@ -20,19 +20,42 @@ void on_device(const cv::Mat& from, cv::Mat& to, const Filter& filter) {
   out.copyTo(to);
 }
 
+// What the library does to 8 bits. Of 16 it compares the mean difference and not the mean square, for which a lone star
+// or bead is like the dark around it.
+void nlm_of_floats(const cv::Mat& from, cv::Mat& to, float h, int template_window, int search_window) {
+  const int near = template_window / 2, far = search_window / 2, border = near + far;
+  cv::Mat around;
+  cv::copyMakeBorder(from, around, border, border, border, border, cv::BORDER_DEFAULT);
+  std::vector<cv::Mat> planes, sums;
+  cv::split(around, planes);
+  for (size_t c = 0; c < planes.size(); ++c) sums.push_back(cv::Mat::zeros(from.size(), CV_32F));
+  const cv::Rect inner(near, near, from.cols, from.rows),
+      compared(far, far, from.cols + 2 * near, from.rows + 2 * near);
+  const double strength = -1 / (static_cast<double>(h) * h * from.channels());
+  cv::Mat weights = cv::Mat::zeros(from.size(), CV_32F), squares(compared.size(), CV_32F), difference, weight;
+  for (int y = -far; y <= far; ++y) {
+    for (int x = -far; x <= far; ++x) {
+      squares = 0;
+      for (const cv::Mat& plane : planes) {
+        cv::subtract(plane(compared), plane(compared + cv::Point(x, y)), difference);
+        cv::accumulateSquare(difference, squares);
+      }
+      cv::boxFilter(squares(inner), weight, CV_32F, cv::Size(2 * near + 1, 2 * near + 1));
+      cv::exp(weight * strength, weight);
+      cv::threshold(weight, weight, 0.001, 0, cv::THRESH_TOZERO);
+      weights += weight;
+      for (size_t c = 0; c < planes.size(); ++c)
+        cv::accumulateProduct(planes[c](cv::Rect(border + x, border + y, from.cols, from.rows)), weight, sums[c]);
+    }
+  }
+  for (cv::Mat& sum : sums) sum /= weights;
+  cv::merge(sums, to);
+}
+
 // Non-local means, tile by tile: the library's own stripes are too long to wait for when the work is called off. It
 // looks beyond a tile into the image around it, so the result is that of the whole. Wide tiles, as each row's start is
 // costly.
 void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window, int search_window) {
-  const bool deep = from.depth() == CV_32F;
-  cv::Mat samples = from, clean = to;
-  if (deep) {
-    from.convertTo(samples, CV_16U, kSamplesPerLevel);
-    clean = cv::Mat(samples.size(), samples.type());
-    // Of 16 bits the library takes the mean difference, the channels' summed, and not the mean square. With noise it is
-    // sqrt(2 / pi) of that one's root.
-    h *= kSamplesPerLevel * std::sqrt(2 / static_cast<float>(CV_PI) * static_cast<float>(from.channels()));
-  }
   constexpr int kWidth = 1024, kHeight = 40;
   // Small windows are quick, and there the table of weights that each call makes would count.
   const int height = kHeight * std::clamp(15 * 15 / std::max(search_window * search_window, 1), 1, 8);
@@ -43,11 +66,13 @@ void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window
       const int x = i % across, y = i / across;
       const cv::Range rows(y * height, std::min((y + 1) * height, from.rows));
       const cv::Range columns(x * from.cols / across, (x + 1) * from.cols / across);
-      cv::fastNlMeansDenoising(samples(rows, columns), clean(rows, columns), std::vector{h}, template_window,
-                               search_window, deep ? cv::NORM_L1 : cv::NORM_L2);
+      cv::Mat tile = to(rows, columns);
+      if (from.depth() == CV_32F)
+        nlm_of_floats(from(rows, columns), tile, h, template_window, search_window);
+      else
+        cv::fastNlMeansDenoising(from(rows, columns), tile, h, template_window, search_window);
     }
   });
-  if (deep) clean.convertTo(to, CV_32F, 1.0 / kSamplesPerLevel);
 }
 
 // The steps of cv::fastNlMeansDenoisingColored: lightness and colour each for itself.

@@ -228,6 +228,21 @@ TEST(Filters, NonLocalMeansShowsNoTiles) {
   EXPECT_EQ(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_INF), 0);
 }
 
+TEST(Filters, NonLocalMeansKeepsALoneBeadInAnyDepth) {
+  cv::Mat levels(60, 80, CV_8U, cv::Scalar(8)), samples;
+  cv::randu(levels.rowRange(0, 20), 6, 12);
+  levels.at<uchar>(30, 40) = 156;
+  levels.convertTo(samples, CV_16U, kSamplesPerLevel);
+  PackedDib deep = deep_picture(samples), plain = deep;
+  plain.set_low_bits({});
+  for (PackedDib* const image : {&deep, &plain}) ASSERT_EQ(ipex_nlm_denoise(*image, 3, 3, 13, 7), Result::Done);
+  samples_of(deep).convertTo(samples, CV_32F, 1. / kSamplesPerLevel);
+  cv::extractChannel(ipex_mat_from_dib(plain), levels, 0);
+  levels.convertTo(levels, CV_32F);
+  EXPECT_GT(samples.at<float>(30, 40), 150);
+  EXPECT_LT(cv::norm(samples, levels, cv::NORM_INF), 1);
+}
+
 TEST(Filters, AgreeWithTheLibrary) {
   const cv::Mat from = scene(400, 330);
   cv::Mat expected;
