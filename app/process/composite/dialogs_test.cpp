@@ -319,6 +319,10 @@ TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {
   press("right");
   EXPECT_EQ(digits_of(result().image()), "001");
   EXPECT_EQ(result().calibration(), 1000);
+  press("left");
+  EXPECT_EQ(digits_of(result().image()), "012");
+  undo(result());
+  EXPECT_EQ(digits_of(result().image()), "000000");
 
   EXPECT_FALSE(source.frame()->close());
   EXPECT_TRUE(result().locked());

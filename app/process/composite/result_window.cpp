@@ -13,10 +13,14 @@ CScopeView* CompositeResult::show(NewImage composite, const char* save_note) {
     if (!view_) return nullptr;
     view_->set_locked(true);
     view_->setProperty(kSaveNote, note);
+    shown_ = view_->image();
     return view_;
   }
   view_->setProperty(kSaveNote, note);
-  view_->ReplaceImage(std::move(composite.image), {});
+  // What the user has made of the last one can be had back.
+  const bool changed = !view_->image().shares_with(shown_);
+  view_->ReplaceImage(composite.image, changed ? lintavo_string("IDD_COLOR_COMPOSITE") : QString());
+  shown_ = std::move(composite.image);
   view_->image_restored();  // even if the user had cropped or scaled the last one
   if (other) {
     CaptureInfo info = view_->info();

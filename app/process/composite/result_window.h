@@ -16,4 +16,5 @@ class CompositeResult {
  private:
   std::pair<double, float> scale_;  // the calibration, and how coarse it is
   QPointer<CScopeView> view_;
+  PackedDib shown_;
 };
