@@ -124,30 +124,46 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   all.choose(0);
   EXPECT_EQ(in_use("Old #2", "Old 1"), "20X");
   EXPECT_EQ(in_use("Old", "Old 3"), "none");
-  in_use("Colour");
+  in_use("Colour", "Colour 1");
   add_magnification({"40X", 2000, "mm", "Colour"}, true);
   EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
   EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X (Colour)");
   EXPECT_EQ(magnification_title(ten, "Mono"), "10X");  // nobody knows
-  in_use("Mono");
-  add_magnification({"40x", 2100, "mm", "Colour"}, false);  // in a snap
-  EXPECT_EQ(in_use("Colour"), "40x");
   // Two models may have the very same scale.
-  add_magnification({"5X", 3000, "mm", "Colour"}, true);
   in_use("Mono");
-  add_magnification({"5X", 3000, "mm", "Mono"}, true);
-  for (const char* const camera : {"Colour", "Mono"}) {
-    in_use(camera);
-    EXPECT_EQ(magnification_title(*all.current(), camera), "5X");
-  }
-  add_magnification({"5X", 3100, "mm", "Colour"}, false);
-  in_use("Colour");
-  EXPECT_EQ(all.current()->pixelsPerMetre, 3100);
-  // Two cameras of one model have their own adapters.
-  all.put_source("Colour", "Colour", "second");
+  add_magnification({"40X", 2000, "mm", "Mono"}, true);
+  in_use("Colour", "Colour 1");
+  EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
+  in_use("Mono");
+  EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X");
+  all.put({}, -1);
+}
+
+TEST(Magnifications, HoldForTheCameraThatWasMeasured) {
+  Magnifications& all = magnifications();
+  const auto scale = [&](const char* model, const char* lasting) {
+    all.put_source(model, model, lasting);
+    return all.current() ? all.current()->pixelsPerMetre : 0;
+  };
+  scale("Colour", "Colour 1");
+  add_magnification({"40X", 2000, "mm", "Colour"}, true);
+  scale("Mono", "Mono 1");
+  add_magnification({"40x", 2100, "mm", "Colour"}, false, "Colour 1");  // corrected in a snap
+  EXPECT_EQ(scale("Colour", "Colour 1"), 2100);
+  add_magnification({"40x", 2200, "mm", "Colour"}, false, "Colour 1");
+  EXPECT_EQ(all.current()->pixelsPerMetre, 2200);
+
+  EXPECT_EQ(scale("Colour", "Colour 2"), 0);  // another one of this model, with its own adapter
+  add_magnification({"40X", 1000, "mm", "Colour"}, true);
+  EXPECT_EQ(scale("Colour", "Colour 1"), 0);
+  scale("Colour", "Colour 2");
+  add_magnification({"40X", 2300, "mm", "Colour"}, false, "Colour 1");
   EXPECT_FALSE(all.current());
-  add_magnification({"5X", 1500, "mm", "Colour"}, true);
-  EXPECT_EQ(in_use("Colour"), "none");
+  EXPECT_EQ(scale("Colour", "Colour 2"), 0);
+
+  all.put({{"30X", 1500, "mm"}}, 0);  // of an unknown camera
+  add_magnification({"30X", 1800, "mm", "Mono"}, false, "Mono 1");
+  EXPECT_FALSE(all.current());
   all.put({}, -1);
 }
 

@@ -37,8 +37,8 @@ QString in_words(const MagnEntry& entry) {
 QString reference(const MagnEntry& entry) {
   return in_words(entry) + '\n' + entry.model;
 }
-Setting<QString> replaced_by(const std::string& reference) {
-  return {"MagnificationsReplaced", reference};
+bool refers_to(const QString& kept, const MagnEntry& entry) {
+  return kept == reference(entry) || kept == in_words(entry);
 }
 
 // The models of all entries that are the same in words, a line for each.
@@ -90,21 +90,21 @@ void Magnifications::remember() const {
 void Magnifications::put_source(const QString& model, const QString& listed, const QString& lasting) {
   if (left_for({}).read() == kNeverAny) left_for({}).write(current() ? reference(*current()) : QString());
   camera_ = (lasting.isEmpty() ? listed : lasting).toStdString();
+  lasting_ = lasting;
   QString last = camera_.empty() ? QString() : last_of(camera_).read();
   for (const std::string& former : {listed.toStdString(), std::string()}) {
     if (last != kNeverAny) break;
     last = left_for(former).read();
     left_for(former).write({});  // nothing for a second camera
   }
-  const auto find = [&] {
-    return std::ranges::find_if(
-        table_, [&](const MagnEntry& entry) { return reference(entry) == last || in_words(entry) == last; });
-  };
-  auto found = find();
-  while (found == table_.end() && !(last = replaced_by(last.toStdString()).read()).isEmpty()) found = find();
+  const auto found = std::ranges::find_if(table_, [&](const MagnEntry& entry) { return refers_to(last, entry); });
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
   remember();
   if (std::exchange(model_, model) != model) emit changed();  // titles
+}
+
+bool Magnifications::may_be_of(const QString& model, const QString& lasting) const {
+  return model == model_ && (lasting.isEmpty() || lasting_.isEmpty() || lasting == lasting_);
 }
 
 int find_magnification(const QString& name, const QString& model) {
@@ -119,21 +119,22 @@ int find_magnification(const QString& name, const QString& model) {
   return found;
 }
 
-void add_magnification(const MagnEntry& entry, bool in_use) {
-  std::vector<MagnEntry> table = magnifications().table();
-  int at = find_magnification(entry.name, entry.model);
+void add_magnification(const MagnEntry& entry, bool in_use, const QString& lasting) {
+  Magnifications& all = magnifications();
+  std::vector<MagnEntry> table = all.table();
+  int at = find_magnification(entry.name, entry.model), index = all.index();
   if (at < 0) {
     if (table.size() == kMagnLimit) return;
     at = static_cast<int>(table.size());
     table.push_back(entry);
   } else {
-    // Corrected in a snap it stays that of its cameras. A live one may be false for a second camera of its model.
-    MagnEntry& former = table[static_cast<size_t>(at)];
-    replaced_by(reference(former).toStdString()).write(in_use ? QString() : reference(entry));
-    former = entry;
+    // It holds for the camera that was measured. Others that used the former one have none: theirs is another scale.
+    const MagnEntry former = std::exchange(table[static_cast<size_t>(at)], entry);
+    if (const std::string camera = lasting.toStdString(); refers_to(last_of(camera).read(), former))
+      last_of(camera).write(reference(entry));
+    if (index == at && !all.may_be_of(entry.model, lasting)) index = -1;
   }
-  replaced_by(reference(entry).toStdString()).write({});  // last: no way leads in a circle
-  magnifications().put(std::move(table), in_use ? at : magnifications().index());
+  all.put(std::move(table), in_use ? at : index);
 }
 
 QString magnification_title(const MagnEntry& entry, const QString& model) {

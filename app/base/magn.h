@@ -32,7 +32,8 @@ class Magnifications : public QObject {
   // begins without, but for the first one ever. A film (no names) begins without, and what is chosen meanwhile is
   // forgotten with it. listed: may go to another camera with the next plug. lasting: never does; empty: there is none.
   void put_source(const QString& model, const QString& listed, const QString& lasting);
-  const QString& model() const { return model_; }  // of that source
+  const QString& model() const { return model_; }                      // of that source
+  bool may_be_of(const QString& model, const QString& lasting) const;  // whether it is this camera, as far as one knows
 
  signals:
   void changed();
@@ -42,7 +43,7 @@ class Magnifications : public QObject {
 
   std::vector<MagnEntry> table_;
   int index_ = -1;
-  QString model_;
+  QString model_, lasting_;
   std::string camera_;
 };
 Magnifications& magnifications();
@@ -50,7 +51,8 @@ Magnifications& magnifications();
 int find_magnification(const QString& name, const QString& model);
 // In place of the one that is found so.
 // in_use: it was measured on the live picture, so it is that of the objective in use, and chosen.
-void add_magnification(const MagnEntry&, bool in_use);
+// lasting: the name of the camera whose snap it was measured in, as above; empty: unknown.
+void add_magnification(const MagnEntry&, bool in_use, const QString& lasting = {});
 // For lists. One that was measured with another camera than this names it: there it may be false. One of this camera
 // does so beside one of the same name whose camera is unknown.
 QString magnification_title(const MagnEntry&, const QString& model);

@@ -64,8 +64,9 @@ void calibrate(const Context& c) {
     coarse *= *factor;
   }
   // Nothing tells how large the camera's pixels are in a picture that another program has scaled.
-  const std::string model = c.view->info().coarse > 0 ? c.view->info().model : std::string();
-  c.view->part<CalibrationPart>()->OnCalibrate(coarse, QString::fromStdString(model));
+  const CaptureInfo info = c.view->info().coarse > 0 ? c.view->info() : CaptureInfo();
+  c.view->part<CalibrationPart>()->OnCalibrate(coarse, QString::fromStdString(info.model),
+                                               QString::fromStdString(info.serial));
 }
 
 // clang-format off
