@@ -155,14 +155,17 @@ TEST(Magnifications, HoldForTheCameraThatWasMeasured) {
 
   EXPECT_EQ(scale("Colour", "Colour 2"), 0);  // another one of this model, with its own adapter
   add_magnification({"40X", 1000, "mm", "Colour"}, true);
-  EXPECT_EQ(scale("Colour", "Colour 1"), 0);
-  scale("Colour", "Colour 2");
   add_magnification({"40X", 2300, "mm", "Colour"}, false, "Colour 1");
   EXPECT_FALSE(all.current());
   EXPECT_EQ(scale("Colour", "Colour 2"), 0);
+  EXPECT_EQ(scale("Colour", "Colour 1"), 2300);
 
   all.put({{"30X", 1500, "mm"}}, 0);  // of an unknown camera
   add_magnification({"30X", 1800, "mm", "Mono"}, false, "Mono 1");
+  EXPECT_FALSE(all.current());
+  scale("", "");  // a stream without a model
+  all.put({{"30X", 1500, "mm"}}, 0);
+  add_magnification({"30X", 1800, "mm"}, false);
   EXPECT_FALSE(all.current());
   all.put({}, -1);
 }

@@ -37,8 +37,8 @@ QString in_words(const MagnEntry& entry) {
 QString reference(const MagnEntry& entry) {
   return in_words(entry) + '\n' + entry.model;
 }
-bool refers_to(const QString& kept, const MagnEntry& entry) {
-  return kept == reference(entry) || kept == in_words(entry);
+QString name_in(const QString& reference) {
+  return reference.section('\n', 0, 0).section(' ', 1);
 }
 
 // The models of all entries that are the same in words, a line for each.
@@ -97,14 +97,15 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
     last = left_for(former).read();
     left_for(former).write({});  // nothing for a second camera
   }
-  const auto found = std::ranges::find_if(table_, [&](const MagnEntry& entry) { return refers_to(last, entry); });
+  const auto found = std::ranges::find_if(
+      table_, [&](const MagnEntry& entry) { return last == reference(entry) || last == in_words(entry); });
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
   remember();
   if (std::exchange(model_, model) != model) emit changed();  // titles
 }
 
 bool Magnifications::may_be_of(const QString& model, const QString& lasting) const {
-  return model == model_ && (lasting.isEmpty() || lasting_.isEmpty() || lasting == lasting_);
+  return !model.isEmpty() && model == model_ && (lasting.isEmpty() || lasting_.isEmpty() || lasting == lasting_);
 }
 
 int find_magnification(const QString& name, const QString& model) {
@@ -129,11 +130,12 @@ void add_magnification(const MagnEntry& entry, bool in_use, const QString& lasti
     table.push_back(entry);
   } else {
     // It holds for the camera that was measured. Others that used the former one have none: theirs is another scale.
-    const MagnEntry former = std::exchange(table[static_cast<size_t>(at)], entry);
-    if (const std::string camera = lasting.toStdString(); refers_to(last_of(camera).read(), former))
-      last_of(camera).write(reference(entry));
     if (index == at && !all.may_be_of(entry.model, lasting)) index = -1;
+    table[static_cast<size_t>(at)] = entry;
   }
+  if (const std::string camera = lasting.toStdString();
+      name_in(last_of(camera).read()).compare(entry.name, Qt::CaseInsensitive) == 0)
+    last_of(camera).write(reference(entry));
   all.put(std::move(table), in_use ? at : index);
 }
 

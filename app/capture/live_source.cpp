@@ -1,6 +1,8 @@
 #include "app/capture/live_source.h"
 
+#include <QCryptographicHash>
 #include <QDate>
+#include <QUrl>
 #include <algorithm>
 #include <utility>
 
@@ -123,7 +125,10 @@ void LiveSource::attach(platform::WindowId messages) {
     context.serial = narrow(context.network.serial);
   }
   if (info_.kind == kSourceVideo) context.name = info_.name.toStdString();
-  const QString listed = info_.kind == kSourceFile ? QString() : info_.name;
+  QString listed = info_.kind == kSourceFile ? QString() : info_.name;
+  // Channels of one address. What tells them apart may be a secret.
+  if (const QUrl url(info_.id); info_.kind == kSourceUrl && url.hasQuery())
+    listed += ' ' + QCryptographicHash::hash(url.query().toUtf8(), QCryptographicHash::Sha256).toHex();
   if (!g_astro_mode)
     magnifications().put_source(QString::fromStdString(context.name), listed, lasting_name(context, info_));
   put_magnification();
