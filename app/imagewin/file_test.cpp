@@ -734,7 +734,9 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),
                                          lintavo_string("ids_outofrange")));
   EXPECT_EQ(dialog.calibration(), 250000);
+  units().choose(0);
   EXPECT_TRUE(type("0,5"));
+  EXPECT_EQ(units().slot(), 4);  // it measures in micrometres from now on
   EXPECT_TRUE(dialog.changed());
   EXPECT_EQ(dialog.calibration(), 500000);
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);

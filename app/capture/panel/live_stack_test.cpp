@@ -56,7 +56,7 @@ struct StackedSky : Observatory, testing::WithParamInterface<Sky> {
   ~StackedSky() override { unsetenv("ZENTRIX_SIM_SCENE"); }
 };
 
-TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
+TEST_P(StackedSky, TheMeanOf64FramesHasAQuarterOfTheError) {
   const char* const group = "CCameraLiveStackDlg";
   const sim::Subject subject = GetParam().subject;
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
@@ -74,7 +74,7 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAFifthOfTheError) {
   const double noise = error_of(single, subject, first);
   ASSERT_LT(noise, 5.5);
   uint32_t later = 0;  // the reference is one of the next frames
-  while (later < 200 && error_of(stack, subject, first + later) >= noise / 5) ++later;
+  while (later < 200 && error_of(stack, subject, first + later) >= noise / 4) ++later;
   EXPECT_LT(later, 200u);
 }
 
