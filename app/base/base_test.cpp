@@ -160,8 +160,19 @@ TEST(Magnifications, HoldForTheCameraThatWasMeasured) {
   EXPECT_EQ(scale("Colour", "Colour 2"), 0);
   EXPECT_EQ(scale("Colour", "Colour 1"), 2300);
 
+  scale("Mono", "Mono 1");
+  all.choose(0);  // that of the others
+  add_magnification({"40X", 4000, "mm", "Mono"}, false, "Mono 1");
+  EXPECT_EQ(all.current()->pixelsPerMetre, 4000);
+  scale("Web", "");  // has no serial number
+  add_magnification({"40X", 5000, "mm", "Web"}, true);
+  scale("Mono", "Mono 1");
+  add_magnification({"40X", 5100, "mm", "Web"}, false);
+  EXPECT_EQ(scale("Web", ""), 5100);
+  EXPECT_EQ(scale("Mono", "Mono 1"), 4000);
+
   all.put({{"30X", 1500, "mm"}}, 0);  // of an unknown camera
-  add_magnification({"30X", 1800, "mm", "Mono"}, false, "Mono 1");
+  add_magnification({"30X", 1800, "mm", "Colour"}, false, "Colour 1");
   EXPECT_FALSE(all.current());
   scale("", "");  // a stream without a model
   all.put({{"30X", 1500, "mm"}}, 0);

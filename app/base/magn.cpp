@@ -127,16 +127,19 @@ void add_magnification(const MagnEntry& entry, bool in_use, const QString& lasti
   if (at < 0) {
     if (table.size() == kMagnLimit) return;
     at = static_cast<int>(table.size());
-    table.push_back(entry);
-  } else {
-    // It holds for the camera that was measured. Others that used the former one have none: theirs is another scale.
-    if (index == at && !all.may_be_of(entry.model, lasting)) index = -1;
-    table[static_cast<size_t>(at)] = entry;
+    table.emplace_back();
   }
-  if (const std::string camera = lasting.toStdString();
-      name_in(last_of(camera).read()).compare(entry.name, Qt::CaseInsensitive) == 0)
-    last_of(camera).write(reference(entry));
-  all.put(std::move(table), in_use ? at : index);
+  table[static_cast<size_t>(at)] = entry;
+  // The camera that was measured has it in place of what it used under this name. Others that used the former one have
+  // none: theirs is another scale.
+  const auto same = [&](const QString& name) { return name.compare(entry.name, Qt::CaseInsensitive) == 0; };
+  if (in_use || (all.may_be_of(entry.model, lasting) && all.current() && same(all.current()->name)))
+    index = at;
+  else if (index == at)
+    index = -1;
+  const std::string camera = (lasting.isEmpty() ? entry.model : lasting).toStdString();
+  if (!in_use && same(name_in(last_of(camera).read()))) last_of(camera).write(reference(entry));
+  all.put(std::move(table), index);
 }
 
 QString magnification_title(const MagnEntry& entry, const QString& model) {

@@ -30,8 +30,8 @@ constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
 // The same camera has it in every plug. Empty: it has no serial number, for which Zentrix makes one up at each opening,
 // with the present day.
-QString lasting_name(const CameraContext& camera, const DovrinDeviceInfo& info) {
-  const QString serial = camera.serial.empty() ? info.serial : QString::fromStdString(camera.serial);
+QString lasting_name(const CameraContext& camera) {
+  const QString serial = QString::fromStdString(camera.serial);
   const bool own = !serial.isEmpty() && serial.mid(2, 6) != QDate::currentDate().toString("yyMMdd");
   return own ? QString::fromStdString(camera.name) + ' ' + serial : QString();
 }
@@ -124,13 +124,15 @@ void LiveSource::attach(platform::WindowId messages) {
     context.name = narrow(context.network.text3);
     context.serial = narrow(context.network.serial);
   }
-  if (info_.kind == kSourceVideo) context.name = info_.name.toStdString();
+  if (info_.kind == kSourceVideo) {
+    context.name = info_.name.toStdString();
+    context.serial = info_.serial.toStdString();
+  }
   QString listed = info_.kind == kSourceFile ? QString() : info_.name;
   // Channels of one address. What tells them apart may be a secret.
   if (const QUrl url(info_.id); info_.kind == kSourceUrl && url.hasQuery())
     listed += ' ' + QCryptographicHash::hash(url.query().toUtf8(), QCryptographicHash::Sha256).toHex();
-  if (!g_astro_mode)
-    magnifications().put_source(QString::fromStdString(context.name), listed, lasting_name(context, info_));
+  if (!g_astro_mode) magnifications().put_source(QString::fromStdString(context.name), listed, lasting_name(context));
   put_magnification();
   AttachCamera(context);
 }
