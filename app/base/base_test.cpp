@@ -167,7 +167,7 @@ TEST(Magnifications, HoldForTheCameraThatWasMeasured) {
   scale("Web", "");  // has no serial number
   add_magnification({"40X", 5000, "mm", "Web"}, true);
   scale("Mono", "Mono 1");
-  add_magnification({"40X", 5100, "mm", "Web"}, false);
+  add_magnification({"40X", 5100, "mm", "Web"}, false, "Web made up for the day");
   EXPECT_EQ(scale("Web", ""), 5100);
   EXPECT_EQ(scale("Mono", "Mono 1"), 4000);
 

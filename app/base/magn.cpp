@@ -137,7 +137,8 @@ void add_magnification(const MagnEntry& entry, bool in_use, const QString& lasti
     index = at;
   else if (index == at)
     index = -1;
-  const std::string camera = (lasting.isEmpty() ? entry.model : lasting).toStdString();
+  std::string camera = lasting.toStdString();
+  if (last_of(camera).read() == kNeverAny) camera = entry.model.toStdString();  // it has no lasting name
   if (!in_use && same(name_in(last_of(camera).read()))) last_of(camera).write(reference(entry));
   all.put(std::move(table), index);
 }
