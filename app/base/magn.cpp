@@ -34,8 +34,8 @@ QString in_words(const MagnEntry& entry) {
 }
 
 // What a camera keeps of the one in use. Earlier versions had it in words only.
-QString reference(const MagnEntry& entry) {
-  return in_words(entry) + '\n' + entry.model;
+QString reference(const MagnEntry* entry) {
+  return entry ? in_words(*entry) + '\n' + entry->model : QString();
 }
 QString name_in(const QString& reference) {
   return reference.section('\n', 0, 0).section(' ', 1);
@@ -84,11 +84,11 @@ void Magnifications::put(std::vector<MagnEntry> table, int index) {
 }
 
 void Magnifications::remember() const {
-  if (!camera_.empty()) last_of(camera_).write(current() ? reference(*current()) : QString());
+  if (!camera_.empty()) last_of(camera_).write(reference(current()));
 }
 
 void Magnifications::put_source(const QString& model, const QString& listed, const QString& lasting) {
-  if (left_for({}).read() == kNeverAny) left_for({}).write(current() ? reference(*current()) : QString());
+  if (left_for({}).read() == kNeverAny) left_for({}).write(reference(current()));
   camera_ = (lasting.isEmpty() ? listed : lasting).toStdString();
   lasting_ = lasting;
   QString last = camera_.empty() ? QString() : last_of(camera_).read();
@@ -98,7 +98,7 @@ void Magnifications::put_source(const QString& model, const QString& listed, con
     left_for(former).write({});  // nothing for a second camera
   }
   const auto found = std::ranges::find_if(
-      table_, [&](const MagnEntry& entry) { return last == reference(entry) || last == in_words(entry); });
+      table_, [&](const MagnEntry& entry) { return last == reference(&entry) || last == in_words(entry); });
   choose(found == table_.end() ? -1 : static_cast<int>(found - table_.begin()));
   remember();
   if (std::exchange(model_, model) != model) emit changed();  // titles
@@ -139,7 +139,7 @@ void add_magnification(const MagnEntry& entry, bool in_use, const QString& lasti
     index = -1;
   std::string camera = lasting.toStdString();
   if (last_of(camera).read() == kNeverAny) camera = entry.model.toStdString();  // it has no lasting name
-  if (!in_use && same(name_in(last_of(camera).read()))) last_of(camera).write(reference(entry));
+  if (!in_use && same(name_in(last_of(camera).read()))) last_of(camera).write(reference(&entry));
   all.put(std::move(table), index);
 }
 
