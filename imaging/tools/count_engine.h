@@ -51,9 +51,9 @@ struct CountOptions {
 };
 
 struct CountResult {
-  float center_x = 0, center_y = 0;  // of the object, or of the circle or ellipse that stands for it
+  float center_x = 0, center_y = 0;  // of the smallest circle around the object, or of the ellipse
   float axis_a = 0, axis_b = 0;      // the radius twice, or the half-axes of the ellipse
-  double area = 0;                   // the number of its pixels, and half of the lines between it and others
+  double area = 0;                   // the number of its pixels
   double perimeter = 0;              // the way along the middles of those at its border
   int32_t index = 0;                 // from 1, in the order found
 };
@@ -70,7 +70,6 @@ CountPtr ipex_count_create(const PackedDib& image, CountMode);  // image: any bu
 // Measures with these options and returns the image with the objects drawn.
 PackedDib ipex_count_apply_options(ipex_count* count, const CountOptions& options);
 std::vector<CountResult> ipex_count_results(const ipex_count* count);
-int ipex_count_found(const ipex_count* count);  // the objects, and those that the options have left out
 
 // Previews write into an image of the source's size, else they return false. The full range (0 to 255 everywhere) shows
 // the plain image.

@@ -1,6 +1,5 @@
 #include "app/process/count/count_part.h"
 
-#include <QFileInfo>
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
@@ -58,7 +57,7 @@ bool CountPart::begin(CountMode mode) {
   const bool ended = run_engine([&, image = view_.image()] { context = ipex_count_create(image, mode); });
   if (!window || !ended) return false;
   if (context) {
-    count_ = {.mode = mode, .context = std::move(context), .setup = load_count_setup(view_.calibration())};
+    count_ = {.mode = mode, .context = std::move(context), .setup = load_count_setup()};
     return true;
   }
   tell_failure(&view_, Result::Failed);  // last: the window may close under the message
@@ -125,13 +124,11 @@ void CountPart::apply(const CountSetup& setup, const CountOptions& options) {
 
 void CountPart::open_count_result_window(PackedDib drawn) {
   drawn.set_resolution(view_.image().resolution());
-  const QString counted = view_.has_file() ? QFileInfo(view_.title()).completeBaseName() : view_.title();
   CScopeView* const window = shell().open_image({.image = drawn,
                                                  .info = view_.info(),
                                                  .calibration = view_.calibration(),
                                                  .zoom = view_.chosen_zoom(),
                                                  .undo_name = lintavo_string("ids_objcount"),
-                                                 .name = format_text(lintavo_string("ids_count_title"), counted),
                                                  .kept = facts_of(view_).kept});
   if (!window) return;
   CountPart& result = of(*window);
@@ -157,7 +154,7 @@ void CountPart::mode_ended() {
 void CountPart::OnCountResult() {
   if (result_dlg_) return result_dlg_->reject();
   result_dlg_ = new CCountResultDlg(view_);
-  result_dlg_->SetResults(results_, ipex_count_found(count_.context.get()), count_.setup.shape_fit);
+  result_dlg_->SetResults(results_, count_.setup.shape_fit);
   QObject::connect(result_dlg_, &CCountResultDlg::selection_changed, result_dlg_, [this] { RedrawCountResult(); });
   QObject::connect(
       result_dlg_, &QDialog::finished, result_dlg_,
@@ -186,7 +183,7 @@ void CountPart::show_count(PackedDib drawn) {
   if (drawn.resolution() != view_.image().resolution()) drawn.set_resolution(view_.image().resolution());
   unlabelled_image_ = std::move(drawn);
   results_ = ipex_count_results(count_.context.get());
-  if (result_dlg_) result_dlg_->SetResults(results_, ipex_count_found(count_.context.get()), count_.setup.shape_fit);
+  if (result_dlg_) result_dlg_->SetResults(results_, count_.setup.shape_fit);
   RedrawCountResult();
 }
 
@@ -206,27 +203,15 @@ void CountPart::DrawCountLabels(PackedDib& target, const std::vector<int>& only)
   for (const int number : only) wanted[static_cast<size_t>(number)] = true;
   const CountLabelType type = hidden ? CountLabelType::Number : display.label_type;
   const double scale = count_scale(view_.calibration());
-  std::vector<std::pair<const CountResult*, QString>> labels;
-  qsizetype longest = 2;
+  TextDib text(target);
   for (const CountResult& r : results_) {
     if (!wanted[static_cast<size_t>(r.index)]) continue;
-    labels.emplace_back(&r, type == CountLabelType::Number ? QString::number(r.index)
-                            : type == CountLabelType::Area ? measure::number_text(r.area * scale * scale)
-                                                           : measure::number_text(r.perimeter * scale));
-    longest = std::max(longest, labels.back().second.size());
+    const QString label = type == CountLabelType::Number ? QString::number(r.index)
+                          : type == CountLabelType::Area ? measure::number_text(r.area * scale * scale)
+                                                         : measure::number_text(r.perimeter * scale);
+    text.text_dib_draw(label, static_cast<int>(r.center_x), static_cast<int>(r.center_y), display.label_color,
+                       display.label_mode != CountLabelMode::Coloured);
   }
-  if (labels.empty()) return;
-  // To be read when the whole picture fits into a window; those that the user has picked out are to be found there. But
-  // never so large that they hide the objects: then they are read in a zoomed picture, or not at all.
-  constexpr int kLeastHeight = 6;
-  const double apart = std::sqrt(1.0 * target.width() * target.height() / static_cast<double>(labels.size()));
-  const int height = std::min(std::max(TextDib::menu_height(), target.height() / (only.empty() ? 60 : 30)),
-                              static_cast<int>(apart / static_cast<double>(longest)));
-  if (height < kLeastHeight) return;
-  TextDib text(target, height);
-  for (const auto& [object, label] : labels)
-    text.text_dib_draw(label, static_cast<int>(object->center_x), static_cast<int>(object->center_y),
-                       display.label_color, display.label_mode != CountLabelMode::Coloured);
 }
 
 void CountPart::image_changed(const ImageChange& change) {
@@ -312,10 +297,6 @@ void CountPart::cancel() {
 bool CountPart::finish() {
   cancel();
   return true;
-}
-
-QString CountPart::save_note() const {
-  return has_result() ? lintavo_string("ids_count_save") : QString();
 }
 
 // Over the image, not in it: the line is seen at every zoom and leaves no trace when dropped.

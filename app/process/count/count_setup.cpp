@@ -14,17 +14,7 @@ constexpr Setting<int> kLabelColour = colour_setting("CountOptions", "color", kC
 constexpr Setting<CountLabelMode> kLabelMode{"CountOptions", "label", CountLabelMode::Inverted, CountLabelMode::None};
 constexpr Setting<CountLabelType> kLabelType{"CountOptions", "labeltype", CountLabelType::Number,
                                              CountLabelType::Perimeter};
-
-struct {
-  CountLimits area, perimeter;
-  double calibration = 0;  // for which they are in pixels
-} g_limits;
-
-CountLimits enlarged(CountLimits limits, double factor) {
-  limits.min *= factor;
-  if (limits.max < kCountNoLimit) limits.max *= factor;
-  return limits;
-}
+constexpr Setting<bool> kFilterArea{"CountOptions", "area"}, kFilterPerimeter{"CountOptions", "perimeter"};
 
 void take_limits(const CountLimits& limits, double& min, double& max) {
   if (!limits.filter) return;
@@ -46,7 +36,7 @@ CountOptions CountSetup::options() const {
   return o;
 }
 
-CountSetup load_count_setup(double calibration) {
+CountSetup load_count_setup() {
   CountSetup s;
   s.draw_style = kDrawStyle.read();
   s.with_holes = kWithHoles.read();
@@ -55,14 +45,12 @@ CountSetup load_count_setup(double calibration) {
   s.display.label_color = static_cast<ColorRef>(kLabelColour.read());
   s.display.label_mode = kLabelMode.read();
   s.display.label_type = kLabelType.read();
-  const bool sizes = counts_in_units(calibration) && g_limits.calibration > 0;
-  const double factor = sizes ? calibration / g_limits.calibration : 1;
-  s.display.area = enlarged(g_limits.area, factor * factor);
-  s.display.perimeter = enlarged(g_limits.perimeter, factor);
+  s.display.area.filter = kFilterArea.read();
+  s.display.perimeter.filter = kFilterPerimeter.read();
   return s;
 }
 
-void save_count_setup(const CountSetup& s, double calibration) {
+void save_count_setup(const CountSetup& s) {
   const platform::SettingsBatch batch;
   kDrawStyle.write(s.draw_style);
   kWithHoles.write(s.with_holes);
@@ -71,7 +59,8 @@ void save_count_setup(const CountSetup& s, double calibration) {
   kLabelColour.write(static_cast<int>(s.display.label_color));
   kLabelMode.write(s.display.label_mode);
   kLabelType.write(s.display.label_type);
-  g_limits = {s.display.area, s.display.perimeter, counts_in_units(calibration) ? calibration : 0};
+  kFilterArea.write(s.display.area.filter);
+  kFilterPerimeter.write(s.display.perimeter.filter);
 }
 
 bool counts_in_units(double calibration) {

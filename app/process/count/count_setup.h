@@ -37,10 +37,9 @@ struct CountSetup {
   CountOptions options() const;  // without ranges and mark colour
 };
 
-// calibration: of the picture that is to be counted, 0: none. The limits are kept while the program runs, and mean the
-// same sizes in every picture.
-CountSetup load_count_setup(double calibration);
-void save_count_setup(const CountSetup&, double calibration);
+// From the settings, which keep all but the limits themselves.
+CountSetup load_count_setup();
+void save_count_setup(const CountSetup&);
 
 // The length of a pixel in the current unit; 1 where lengths are in pixels.
 double count_scale(double calibration);

@@ -45,7 +45,7 @@ struct Counting : CommandTest {
   Counting() : CommandTest(count_module()) {
     load_unit_file({});
     units().choose(0);
-    save_count_setup({}, 0);
+    save_count_setup({});
   }
 
   CScopeView& source(double calibration = 0) {
@@ -105,7 +105,6 @@ TEST_F(Counting, OpensAWindowThatKeepsItsTool) {
   EXPECT_TRUE(from.may_edit());
   EXPECT_FALSE(result.may_edit());
   EXPECT_THAT(names(result), ElementsAre("Object Count"));
-  EXPECT_EQ(result.title(), "picture (count)");
   EXPECT_EQ(pixels(result).pixel(kLarge.topLeft()), qRgb(255, 0, 0));
   EXPECT_EQ(state(result, Cmd::CountOtsuDark), State::Enabled);
   EXPECT_EQ(state(result, Cmd::CountOtsuBright), State::Disabled);
@@ -151,40 +150,17 @@ TEST_F(Counting, AFailureIsTold) {
   EXPECT_FALSE(CountPart::of(view).choosing());
 }
 
-TEST_F(Counting, TheNextPictureHasTheSameLimits) {
-  units().choose(3);  // millimetres
-  count(source(10000), [](ui::Dialog& dialog) {
+TEST_F(Counting, TheNextCountBeginsWithoutLimits) {
+  count(source(), [](ui::Dialog& dialog) {
     control<QCheckBox>(dialog, "area")->setChecked(true);
-    control<QLineEdit>(dialog, "area_min")->setText("2.1");
+    control<QLineEdit>(dialog, "area_min")->setText("150");
   });
-  CScopeView& next = count(source(5000), [](ui::Dialog& dialog) {
-    EXPECT_TRUE(control<QCheckBox>(dialog, "area")->isChecked());
-    EXPECT_EQ(control<QLineEdit>(dialog, "area_min")->text(), "2.1");
-    EXPECT_EQ(control<QLineEdit>(dialog, "area_max")->text(), "");
-  });
-  EXPECT_EQ(objects(next), 2);  // twice as large
-  count(source(10000));
   EXPECT_EQ(objects(*shell.active_view()), 1);
-}
-
-TEST_F(Counting, LabelsOfALargePictureCanBeRead) {
-  const PackedDib image = testing_dib::make24(1500, 1200, [](int x, int y) {
-    const int v = x > 300 && x < 1200 && y > 300 && y < 900 ? 0 : 255;
-    return testing_dib::Colour{v, v, v};
+  CScopeView& next = count(source(), [](ui::Dialog& dialog) {
+    EXPECT_TRUE(control<QCheckBox>(dialog, "area")->isChecked());
+    EXPECT_EQ(control<QLineEdit>(dialog, "area_min")->text(), "");
   });
-  CScopeView& view = count(open(image));
-  const auto label_height = [&] {
-    const QImage picture = pixels(view);
-    int rows = 0;
-    for (int y = 400; y < 800; ++y)
-      for (int x = 500, found = 0; x < 1000 && !found; ++x)
-        if (picture.pixel(x, y) != picture.pixel(320, 320)) rows += found = 1;
-    return rows;
-  };
-  const int all = label_height();
-  EXPECT_GE(all, 1200 / 60);
-  list(view).set_current_row(0);
-  EXPECT_GT(label_height(), all * 3 / 2);
+  EXPECT_EQ(objects(next), 2);
 }
 
 TEST_F(Counting, PictureAndListFollowCutsAndHistory) {
@@ -239,7 +215,7 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
   EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 1.50)"));
   EXPECT_THAT(static_cast<CountResultTable*>(list(view).model())->sheet().titles,
               ElementsAre("No.", "Position(mm)", "Area(mm²)", "Perimeter(mm)"));
-  EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object (1 left out by Count Options)");
+  EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object");
   const QImage labelled = pixels(view);
   units().choose(0);
   EXPECT_THAT(column(view, 2), ElementsAre("121.00"));
@@ -262,32 +238,28 @@ TEST_F(Counting, ThePrintedSizeOfAPictureIsNoCalibration) {
   EXPECT_THAT(column(view, 2), testing::Contains("121.00"));
 }
 
-TEST_F(Counting, ManyNumbersLeaveTheObjectsVisible) {
-  const auto count_dots = [&](int apart) {
-    const PackedDib image = testing_dib::make24(1200, 900, [apart](int x, int y) {
-      const int v = x % apart > apart / 4 && y % apart > apart / 4 ? 0 : 255;
-      return testing_dib::Colour{v, v, v};
-    });
-    CScopeView& view = count(open(image));
-    const QImage picture = pixels(view);
-    int labelled = 0, red = 0;
-    for (int y = 0; y < picture.height(); ++y)
-      for (int x = 0; x < picture.width(); ++x) {
-        red += picture.pixel(x, y) == qRgb(255, 0, 0);
-        labelled += picture.pixel(x, y) == qRgb(0, 255, 255);
-      }
-    return 1.0 * labelled / red;
-  };
-  EXPECT_GT(count_dots(60), 0.01);
-  EXPECT_LT(count_dots(60), 0.25);
-  EXPECT_EQ(count_dots(12), 0);  // too small to be read
+TEST_F(Counting, EachOfManyObjectsIsLabelled) {
+  constexpr int kApart = 24;
+  const PackedDib image = testing_dib::make24(40 * kApart, 30 * kApart, [](int x, int y) {
+    const int v = x % kApart > 4 && y % kApart > 4 ? 0 : 255;
+    return testing_dib::Colour{v, v, v};
+  });
+  const QImage picture = pixels(count(open(image)));
+  for (int y = 0; y < picture.height(); y += kApart) {
+    for (int x = 0; x < picture.width(); x += kApart) {
+      int labelled = 0;
+      for (int i = 0; i < kApart * kApart; ++i)
+        labelled += picture.pixel(x + i % kApart, y + i / kApart) == qRgb(0, 255, 255);  // red, inverted
+      ASSERT_GT(labelled, 0) << x << ' ' << y;
+    }
+  }
 }
 
 TEST_F(Counting, AnInvertedNumberIsSeenOnEveryGround) {
   using Colour = testing_dib::Colour;
   for (const Colour ground : {Colour{0, 0, 0}, {90, 90, 90}, {128, 128, 128}, {255, 255, 255}, {200, 120, 60}}) {
     PackedDib image = testing_dib::make24(60, 30, [&](int, int) { return ground; });
-    TextDib(image, 10).text_dib_draw("19", 30, 15, 0, true);
+    TextDib(image).text_dib_draw("19", 30, 15, 0, true);
     const QImage shown = QImage(image.view().rows, 60, 30, 180, QImage::Format_BGR888);
     const auto brightness = [&](int i) { return qGray(shown.pixel(i % 60, i / 60)); };
     int seen = 0;

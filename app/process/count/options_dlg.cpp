@@ -25,7 +25,7 @@ void fill(QComboBox* box, std::initializer_list<const char*> keys, Choice chosen
 }  // namespace
 
 CCountOptionsDlg::CCountOptionsDlg(QWidget* parent, double calibration, const std::optional<CountSetup>& values)
-    : Named(parent), calibration_(calibration), setup_(values ? *values : load_count_setup(calibration)) {
+    : Named(parent), calibration_(calibration), setup_(values ? *values : load_count_setup()) {
   const CountDisplayOptions& display = setup_.display;
   auto* const column = new QVBoxLayout(this);
   const auto row = [this](QFormLayout* rows, auto* control) {
@@ -135,7 +135,7 @@ void CCountOptionsDlg::accept() {
   display.label_mode = CountLabelMode{label_mode_->currentIndex()};
   display.label_type = CountLabelType{label_type_->currentIndex()};
   display.label_color = label_colour_->chosen();
-  save_count_setup(setup_, calibration_);
+  save_count_setup(setup_);
   QDialog::accept();
 }
 

@@ -42,15 +42,13 @@ CCountResultDlg::CCountResultDlg(CScopeView& view)
   connect(export_, &QPushButton::clicked, this, &CCountResultDlg::count_results_to_excel);
 }
 
-void CCountResultDlg::SetResults(std::vector<CountResult> results, int found, CountFit fit) {
+void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit) {
   const QSignalBlocker quiet(this);
   // The list counts pixels from the top, as rulers and status bar do.
   for (CountResult& r : results) r.center_y = static_cast<float>(view_.image().height() - 1) - r.center_y;
   const int objects = static_cast<int>(results.size());
-  QString title =
-      objects == 1 ? lintavo_string("ids_count_object") : format_text(lintavo_string("ids_count_objects"), objects);
-  if (found > objects) title += ' ' + format_text(lintavo_string("ids_count_left_out"), found - objects);
-  setWindowTitle(title);
+  setWindowTitle(objects == 1 ? lintavo_string("ids_count_object")
+                              : format_text(lintavo_string("ids_count_objects"), objects));
   const int columns = table_->objects() ? table_->columnCount() : 0;
   table_->set_results(std::move(results), fit);
   QHeaderView* const header = list_->header();

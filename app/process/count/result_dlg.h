@@ -15,10 +15,9 @@ class CCountResultDlg final : public ui::Dialog {
  public:
   explicit CCountResultDlg(CScopeView&);
 
-  // Of the view's picture; ends the selection. found: with those that the options have left out.
-  void SetResults(std::vector<CountResult>, int found, CountFit);
-  void FillList();                            // with the unit, decimals and calibration as they are now
-  std::vector<int> selected_objects() const;  // their numbers
+  void SetResults(std::vector<CountResult>, CountFit);  // of the view's picture; ends the selection
+  void FillList();                                      // with the unit, decimals and calibration as they are now
+  std::vector<int> selected_objects() const;            // their numbers
 
  signals:
   void selection_changed();  // by the user

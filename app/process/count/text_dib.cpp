@@ -1,23 +1,14 @@
 #include "app/process/count/text_dib.h"
 
 #include <QApplication>
-#include <QFontInfo>
 #include <QFontMetrics>
 #include <QImage>
 #include <QPainter>
 #include <algorithm>
 #include <cstdlib>
 
-#include "platform/math.h"
-
-int TextDib::menu_height() {
-  return std::max(QFontMetrics(QApplication::font("QMenu")).capHeight(), 1);
-}
-
-TextDib::TextDib(PackedDib& target, int height) : target_(target.edit()), font_(QApplication::font("QMenu")) {
+TextDib::TextDib(PackedDib& target) : target_(target.edit()), font_(QApplication::font("QMenu")) {
   font_.setStyleStrategy(QFont::NoAntialias);
-  if (height != menu_height())
-    font_.setPixelSize(std::max(mul_div(QFontInfo(font_).pixelSize(), height, menu_height()), 1));
   height_ = QFontMetrics(font_).height();
 }
 

@@ -10,10 +10,8 @@
 
 class TextDib {
  public:
-  // In the menus' font, without smoothing, with capitals of this many pixels. 24 bits; nobody copies the target while
-  // this lives.
-  TextDib(PackedDib& target, int height);
-  static int menu_height();  // of the menus' own capitals
+  // In the menus' font, without smoothing. 24 bits; nobody copies the target while this lives.
+  explicit TextDib(PackedDib& target);
   // Centred on a point of the stored rows, and cut to the image. invert: black or white where that couldn't be seen.
   void text_dib_draw(const QString& text, int x, int y, ColorRef colour, bool invert);
 
