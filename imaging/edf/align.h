@@ -11,9 +11,8 @@ class EdfAligner {
   // max_angle: hundredths of a degree; 0: no rotation. check is called often and may throw.
   EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
   ~EdfAligner();
-  // The images in their order. False: it shows something else than the one before, and is left out.
-  bool add(const EdfFrame& frame);
-  // One for each image that was added; the last one is the reference.
+  void add(const EdfFrame& frame);  // the images in their order
+  // One for each image; the last one is the reference.
   std::vector<EdfPlace> places() const;
 
  private:

@@ -104,6 +104,20 @@ TEST(EdfAligner, LeavesEqualImagesAlone) {
   EXPECT_TRUE(edf_equalize_brightness(image, sums, sums).shares_with(image));
 }
 
+// Between two images the focus changes more than the size does.
+TEST(EdfAligner, FollowsAStackThatGrowsInSmallSteps) {
+  constexpr int kImages = 10;
+  const Scene scene;
+  std::vector<PackedDib> images;
+  for (int i = 0; i < kImages; ++i)
+    images.push_back(paint(672, 504, [&](int x, int y, int c) {
+      const double scale = 1 + 0.003 * i, u = (x - 336) * scale, v = (y - 252) * scale;
+      const double sharp = std::exp(-std::pow((u + 336 - 70 * i) / 100, 2));
+      return static_cast<int>(scene(u, v, c) / 2. + 64 + 60 * sharp * std::sin(u / 6) * std::sin(v / 6));
+    }));
+  EXPECT_NEAR(align(EdfGeometry(672, 504), images, 0)[0].xx, 1 + 0.003 * (kImages - 1), 0.005);
+}
+
 // Lengths are measured in the result.
 TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
   std::vector<PackedDib> images;

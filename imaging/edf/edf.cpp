@@ -34,29 +34,16 @@ void check_memory(const EdfStack& stack, int bytes) {
 class Frames {
  public:
   Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)
-      : stack_(stack), geometry_(geometry), places_(stack.order.size()) {
+      : stack_(stack), geometry_(geometry), places_(static_cast<size_t>(stack.count())) {
     if (align == EdfAlign::None || stack.count() < 2) return;
     stack.each(false, [&](int, const PackedDib& image) { sums_.push_back(edf_colour_sums(geometry, image)); });
-    // Of images that show different things, the largest group goes on.
-    std::vector<int> largest, others = stack.order;
-    while (others.size() > largest.size()) {
-      EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
-      std::vector<int> group;
-      PackedDib last;
-      stack.order = std::exchange(others, {});
-      stack.each(false, [&](int i, const PackedDib& image) {
-        const bool fits = aligner.add(EdfFrame(geometry, equalized(i, image)));
-        (fits ? group : others).push_back(stack.order[static_cast<size_t>(i)]);
-        if (fits) last = image;
-        if (largest.empty()) stack.progress(20, 30, i + 1, stack.count());
-      });
-      if (group.size() <= largest.size()) continue;
-      largest = group;
-      places_ = aligner.places();
-      last_ = last;
-    }
-    if (largest.size() < 2) throw EdfStop{kEdfNotAligned};
-    stack.order = largest;
+    EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
+    stack.each(false, [&](int i, const PackedDib& image) {
+      aligner.add(EdfFrame(geometry, equalized(i, image)));
+      last_ = image;
+      stack.progress(20, 30, i + 1, stack.count());
+    });
+    places_ = aligner.places();
     start_ = 30;
   }
 
@@ -72,10 +59,7 @@ class Frames {
 
  private:
   PackedDib equalized(int i, const PackedDib& image) const {
-    const std::vector<int>& order = stack_.order;
-    const auto sums = [&](int index) { return sums_[static_cast<size_t>(index)]; };
-    return sums_.empty() ? image
-                         : edf_equalize_brightness(image, sums(order[static_cast<size_t>(i)]), sums(order.back()));
+    return sums_.empty() ? image : edf_equalize_brightness(image, sums_[static_cast<size_t>(i)], sums_.back());
   }
   EdfStack& stack_;
   const EdfGeometry& geometry_;

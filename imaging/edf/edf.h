@@ -12,10 +12,9 @@ enum EdfCode {
   kEdfFailed = -1,  // no image, or in the frequency domain none that could be laid over the reference
   kEdfNoMemory = -3,
   kEdfCancelled = -4,
-  kEdfNotOpened = -8,    // index: the image
-  kEdfOtherSize = -9,    // index: the image that differs from the first one
-  kEdfTooMany = -11,     // index: the most that the method takes
-  kEdfNotAligned = -12,  // no two images show the same
+  kEdfNotOpened = -8,  // index: the image
+  kEdfOtherSize = -9,  // index: the image that differs from the first one
+  kEdfTooMany = -11,   // index: the most that the method takes
 };
 
 // The values of both are stored in the settings.
@@ -60,7 +59,7 @@ struct EdfResult {
   EdfCode code = kEdfFailed;
   int index = -1;
   PackedDib image;            // 24 bits, with the resolution of the first image; null unless it is done
-  std::vector<int> left_out;  // images that couldn't be laid over the others
+  std::vector<int> left_out;  // Frequency: images that couldn't be laid over the reference
 };
 
 // percent gets 2 at first and 100 at the end, and never falls. A set flag ends the job within a second. The job's

@@ -273,31 +273,6 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
   EXPECT_LE(peak(Weighted, 6), 700u);  // of 12 megapixels; with 20, about a gigabyte
 }
 
-TEST(Edf, LeavesOutWhatShowsSomethingElse) {
-  const auto spots = [](uint32_t seed) {
-    std::mt19937 random(seed);
-    std::vector<int> levels(40 * 30);
-    for (int& level : levels) level = static_cast<int>(random() % 256);
-    return paint(400, 300, [&](int x, int y, int) { return levels[static_cast<size_t>(y / 10 * 40 + x / 10)]; });
-  };
-  const PackedDib a = spots(1), b = spots(2), c = spots(3);
-  const struct {
-    std::vector<PackedDib> images;
-    EdfCode code;
-    std::vector<int> left_out;
-  } rows[] = {
-      {{a, a, a}, kEdfDone, {}},     {{a, b, a}, kEdfDone, {1}},   {{b, a, c, a, a}, kEdfDone, {0, 2}},
-      {{a, b, b, b}, kEdfDone, {0}}, {{a, b}, kEdfNotAligned, {}},
-  };
-  for (const auto& row : rows)
-    for (const EdfAlign align : {ShiftScale, ShiftScaleRotate}) {
-      const EdfResult result = fuse(row.images, {.align = align});
-      EXPECT_EQ(result.code, row.code) << &row - rows;
-      EXPECT_EQ(result.left_out, row.left_out) << &row - rows;
-    }
-  EXPECT_EQ(fuse({a, b}, {}).code, kEdfDone);
-}
-
 TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
   const Scene scene;
   std::vector<PackedDib> images;

@@ -169,16 +169,7 @@ PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vecto
   cv::warpPerspective(cv::Mat(size, CV_8U, cv::Scalar(255)), mask, homography, size);
   cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
   return ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
-    // A linear mean of neighbours would blur, and so would a stack of such images. A cubic one swings beyond them: each
-    // bright star would get a dark ring.
-    cv::warpPerspective(samples, out, homography, size, cv::INTER_CUBIC, cv::BORDER_REPLICATE);
-    cv::Mat neighbours, limit;
-    cv::erode(samples, neighbours, {});
-    cv::warpPerspective(neighbours, limit, homography, size, cv::INTER_NEAREST, cv::BORDER_REPLICATE);
-    cv::max(out, limit, out);
-    cv::dilate(samples, neighbours, {});
-    cv::warpPerspective(neighbours, limit, homography, size, cv::INTER_NEAREST, cv::BORDER_REPLICATE);
-    cv::min(out, limit, out);
+    cv::warpPerspective(samples, out, homography, size, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
     out.setTo(0, mask == 0);
   });
 }

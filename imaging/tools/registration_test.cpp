@@ -118,21 +118,6 @@ TEST(Registration, MovesThePictureAroundSmallThingsWithThem) {
   }
 }
 
-// Between pixels a curve through them swings: beside a star below the sky, beside a speck above the white ground.
-TEST(Registration, DrawsNoRingsAroundSpots) {
-  for (const auto& [ground, spot] : {std::pair(20, 255), {230, 0}}) {
-    cv::Mat picture(40, 40, CV_8UC3, cv::Scalar::all(ground));
-    picture({19, 18, 3, 3}) = cv::Scalar::all(spot);
-    std::vector<uint8_t> coverage;
-    const PackedDib moved =
-        moved_by(ipex_mat_to_dib(picture), cv::Mat(cv::Matx33d(1, 0, 0.5, 0, 1, -0.3, 0, 0, 1)), coverage);
-    double low = 0, high = 0;
-    cv::minMaxLoc(ipex_mat_from_dib(moved)({5, 5, 30, 30}).clone().reshape(1), &low, &high);
-    EXPECT_EQ(low, std::min(ground, spot));
-    EXPECT_EQ(high, std::max(ground, spot));
-  }
-}
-
 // Out of focus each feature is less sure of its place, and together they still tell it all.
 TEST(Registration, StraightensWhatLeansAndIsBlurred) {
   const cv::Rect inside(20, 20, 280, 200);

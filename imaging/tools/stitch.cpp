@@ -108,7 +108,6 @@ struct Layout {
   StitchProjection projection = StitchProjection::Plane;
   float focal = 0;            // of the surface
   bool flat = false;          // the images only moved and turned
-  bool uncertain = false;     // see Panorama
   bool lies_on_side = false;  // straightening vertically has laid it so
 };
 
@@ -282,16 +281,6 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
   return layout;
 }
 
-bool any_repeats(const std::vector<Placed>& images, double scale) {
-  std::atomic<bool> found = false;
-  cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
-    without_opencl();
-    for (int i = range.start; i < range.end && !found; ++i)
-      if (repeats(detail_of(resized(matrix_of(images[static_cast<size_t>(i)].image), scale)))) found = true;
-  });
-  return found;
-}
-
 // Of as many images as can be joined; of none, when fewer than two can.
 Layout find_layout(std::span<const PackedDib> images, const StitchOptions& options, float confidence,
                    const std::function<void(int)>& progress) {
@@ -313,7 +302,6 @@ Layout find_layout(std::span<const PackedDib> images, const StitchOptions& optio
     if (Layout layout = lay_out(images, overlaps, options, confidence); plausible(layout)) best = std::move(layout);
     if (best.images.size() == images.size()) break;
   }
-  best.uncertain = any_repeats(best.images, scale / 2);  // fine enough for the marks of a ruler
   return best;
 }
 
@@ -433,8 +421,7 @@ Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
   const auto compensator = find_seams(layout, options, progress);
   Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
                   {},
-                  layout.flat,
-                  layout.uncertain};
+                  layout.flat};
   if (!result.image) throw std::bad_alloc();
   for (int i = 0; i < std::ssize(given); ++i)
     if (std::ranges::find(layout.images, i, &Placed::number) == layout.images.end()) result.left_out.push_back(i);

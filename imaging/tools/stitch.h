@@ -32,7 +32,6 @@ struct Panorama {
   PackedDib image;            // 24 bits, with the resolution of the first one given
   std::vector<int> left_out;  // images that couldn't be joined
   bool to_scale = false;      // lengths are those of the images everywhere
-  bool uncertain = false;     // images fit on one another at several places, as a repeated pattern does
 };
 
 // Images of 24 or 8 bits, also of different sizes. No image: cancelled, or fewer than two that fit together. Throws

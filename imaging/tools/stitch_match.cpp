@@ -154,19 +154,6 @@ cv::Mat detail_of(const cv::Mat& image) {
   return cv::Mat(result - light);
 }
 
-bool repeats(const cv::Mat& detail) {
-  constexpr int kElsewhere = 15;
-  constexpr double kAlike = 0.6;  // photographs and specimens reach 0.2, rulers and chips 0.75
-  cv::Mat framed, alike;
-  const cv::Point here(detail.cols / 3, detail.rows / 3);
-  cv::copyMakeBorder(detail, framed, here.y, here.y, here.x, here.x, cv::BORDER_CONSTANT);
-  cv::matchTemplate(framed, detail, alike, cv::TM_CCORR_NORMED);
-  cv::circle(alike, here, kElsewhere, 0, cv::FILLED);
-  double most;
-  cv::minMaxLoc(alike, nullptr, &most);
-  return most > kAlike;
-}
-
 double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homography) {
   const auto centre = [](const cv::Mat& image, double sign) {
     return cv::Matx33d(1, 0, sign * image.cols / 2, 0, 1, sign * image.rows / 2, 0, 0, 1);

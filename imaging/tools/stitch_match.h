@@ -11,9 +11,6 @@ cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
 // What an image shows apart from its light, which is uneven.
 cv::Mat detail_of(const cv::Mat& image);
 
-// Whether such detail is a repeated pattern, which fits on itself at other places, too.
-bool repeats(const cv::Mat& detail);
-
 // How alike the details of two images are where these lie on one another by a homography from centre to centre: 1, or
 // less.
 double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homography);

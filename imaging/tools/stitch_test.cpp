@@ -245,7 +245,6 @@ TEST(Stitch, ARulerKeepsItsLength) {
   const Panorama panorama = ipex_stitch(
       tiles, {}, [](int) {}, kGoOn);
   EXPECT_NEAR(panorama.image.width(), ruler.cols, 3);
-  EXPECT_TRUE(panorama.uncertain);
 }
 
 TEST(Stitch, JoinsAFaintSpecimenButNotByTheDustOnTheSensor) {

@@ -26,8 +26,6 @@ JobResult told(EdfResult result, const QStringList& names, const ImageList& list
       if (!left_out.isEmpty()) done.note = format_text(lintavo_string("ids_edf_part"), left_out.join('\n'));
       return done;
     }
-    case kEdfNotAligned:
-      return {{}, lintavo_string("ids_edf_notaligned"), Information};
     case kEdfTooMany:
       return {{}, format_text(lintavo_string("ids_maxedf"), result.index), Plain};
     case kEdfOtherSize:

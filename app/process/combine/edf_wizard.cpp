@@ -23,8 +23,7 @@ using Sheet = ui::PageSheet;
 
 constexpr Setting<EdfMethod> kMethod{"Edf", "Method", EdfMethod::Sharpest, EdfMethod::Frequency};
 constexpr Setting<bool> kAutoRef{"Edf", "AutoRef", true};
-// The usual one leaves a stack that is in register alone.
-constexpr Setting<EdfAlign> kAlign{"EdfAlign", "AutoAlign", EdfAlign::ShiftScale, EdfAlign::ShiftScaleRotate};
+constexpr Setting<EdfAlign> kAlign{"EdfAlign", "AutoAlign", EdfAlign::None, EdfAlign::ShiftScaleRotate};
 constexpr int kOneDegree = 101;  // the middle of the slider; its ends are 0.1 and 10 degrees
 constexpr Setting<int> kMaxAngle{"EdfAlign", "MaxAngleP", kOneDegree};
 

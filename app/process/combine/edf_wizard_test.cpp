@@ -38,7 +38,7 @@ TEST_F(EdfWizard, EachMethodHasItsOwnValues) {
   const auto through = [](QDialog& wizard) { press(wizard, {"next", "next", "finish"}); };
   EdfCommand command = ask(through);
   EXPECT_EQ(command.method, EdfMethod::Sharpest);
-  EXPECT_EQ(command.align, EdfAlign::ShiftScale);
+  EXPECT_EQ(command.align, EdfAlign::None);
   EXPECT_THAT(gains(command), ElementsAre(107, 125, 93));
 
   // What was chosen on the way to another method counts for nothing.
@@ -92,12 +92,6 @@ TEST_F(EdfWizard, FusesWindowsAndTheGallery) {
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(mismatch));
-  // It is in front, so the small one isn't proposed.
-  EXPECT_TRUE(run(Cmd::Edf, Image, {[](QDialog& wizard) {
-                    press(wizard, {"add", "next"});
-                    finish_sharpest(wizard);
-                  }}));
-  EXPECT_TRUE(answers.asked.isEmpty());
 
   const CExhibitView gallery;
   EXPECT_FALSE(run(Cmd::Edf, Gallery, {finish_sharpest}));
@@ -122,20 +116,21 @@ TEST_F(EdfWizard, NamesTheFileThatFailsOrWasLeftOut) {
   EXPECT_EQ(told({good, good, blank(9, 9, 24)}), format_text(lintavo_string("ids_imagesizenotsame"), "/2.tif"));
   EXPECT_EQ(told({513, blank(2, 2, 24)}), format_text(lintavo_string("ids_maxedf"), 512));
 
-  const auto align = [](QDialog& wizard) {
-    choose(wizard, EdfMethod::Sharpest);
-    press(wizard, {"next", "shift_scale", "finish"});
+  const auto by_features = [](QDialog& wizard) {
+    choose(wizard, EdfMethod::Frequency);
+    press(wizard, {"finish"});
   };
   browse({specimen(0, 0), specimen(400, 160), specimen(0, 0)});
-  const CScopeView* fused = run(Cmd::Edf, Browser, {align});
+  const CScopeView* fused = run(Cmd::Edf, Browser, {by_features});
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_edf_part"), folder->filePath("1.tif"))));
+  while (!windows.views().empty()) delete windows.views()[0]->frame()->parentWidget();
   open("a", specimen(0, 0), 2500);
   open("something else", specimen(400, 160));
   open("b", specimen(0, 0), 2500);
   const CExhibitView gallery;
-  fused = run(Cmd::Edf, Gallery, {align});
+  fused = run(Cmd::Edf, Gallery, {by_features});
   ASSERT_TRUE(fused);
   EXPECT_EQ(fused->calibration(), 2500);
 }
@@ -162,21 +157,6 @@ TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
   EXPECT_EQ(fused->image().width(), 32);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_imagesizemismatch"), lintavo_string("ids_err_generic")));
-
-  const auto other_try = [&](QDialog& wizard) {
-    press(wizard, {"again"});
-    EXPECT_TRUE(ui::control(wizard, "again")->isHidden());
-    again(wizard);
-  };
-  const auto other_specimen = [](QDialog& wizard) {
-    press(wizard, {"capture"});
-    EXPECT_TRUE(ui::control(wizard, "again")->isHidden());
-    press(wizard, {"cancel"});
-  };
-  bring_live_window();
-  EXPECT_TRUE(run(Cmd::Edf, Live, {other_try}));
-  bring_live_window();
-  EXPECT_FALSE(run(Cmd::Edf, Live, {other_specimen}));
 }
 
 }  // namespace

@@ -70,10 +70,6 @@ void fuse_open_exposures(const Context&) {
   fuse(chosen);
 }
 
-void fuse_gallery_exposures(const Context&) {
-  fuse(gallery_images());
-}
-
 void fuse_browser_exposures(const Context&) {
   run_image_job(lintavo_string("IDD_PROGRESS"),
                 [paths = browser_paths()](ui::Job& job) { return HdrWorker(paths, job); });

@@ -3,5 +3,4 @@
 #include "app/base/shell.h"
 
 void fuse_open_exposures(const Context&);
-void fuse_gallery_exposures(const Context&);
 void fuse_browser_exposures(const Context&);

@@ -23,7 +23,6 @@ JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job
   JobResult& result = job.result;
   if (result.window.image) {
     if (CScopeView* const view = shell().open_image(std::move(result.window))) {
-      view->setProperty(kCombined, true);
       if (result.flat) view->setProperty(kSaveNote, lintavo_string("ids_combined_flat"));
       if (result.note.isEmpty()) return JobEnd::Opened;
       ui::ask(shell().window(), result.note, ui::Ask::Information);

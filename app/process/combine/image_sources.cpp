@@ -16,12 +16,8 @@ ImageList list_of(const std::vector<CScopeView*>& views) {
   for (const CScopeView* view : views) {
     const PackedDib& image = view->image();
     if (!image.raw() && (image.bits() == 24 || image.bits() == 8))
-      list.push_back({view->title(), image, facts_of(*view),
-                      view->property(kCombined).toBool() || !view->may_edit()});  // or of a count
+      list.push_back({view->title(), image, facts_of(*view)});
   }
-  // Where nothing else is open they are meant, as focus stacks that are to be stitched.
-  if (std::ranges::all_of(list, &ImageListEntry::combined))
-    for (ImageListEntry& entry : list) entry.combined = false;
   return list;
 }
 
@@ -33,11 +29,7 @@ ImageList open_images() {
 
 ImageList gallery_images() {
   const CExhibitView* const gallery = CExhibitView::current();
-  if (!gallery) return {};
-  const std::vector<CScopeView*> chosen = gallery->chosen();
-  ImageList images = list_of(chosen);
-  if (chosen.size() == image_views().size()) std::erase_if(images, &ImageListEntry::combined);
-  return images;
+  return gallery ? list_of(gallery->chosen()) : ImageList();
 }
 
 std::vector<std::string> browser_paths() {
@@ -56,7 +48,6 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!live_frames_come()) return {};
   LiveRun* const live = current_live_run();
   LiveFrame frame = live->source().grab(kFormatBare, false, area == LiveArea::Selection);
-  if (dovrin_get_state(live->handle()) == kStatePaused) live->TogglePause();  // the same one again is of no use
   if (!frame.image) return {};
   // As much of it as an image's header holds.
   const double calibration = std::trunc(frame.calibration);

@@ -15,15 +15,12 @@ struct ImageListEntry {
   QString title;  // file name or number
   PackedDib image;
   ImageFacts facts;
-  bool combined = false;  // a result: the next such command takes it only if the user says so
 };
 using ImageList = std::vector<ImageListEntry>;
 
-constexpr const char* kCombined = "combined";  // the property of a view that says so
-
 // Images of 24 or 8 bits.
 ImageList open_images();     // in opening order
-ImageList gallery_images();  // the selected ones, all but results when none is selected
+ImageList gallery_images();  // the selected ones, or all
 std::vector<std::string> browser_paths();
 
 enum class LiveArea { Whole, Selection };

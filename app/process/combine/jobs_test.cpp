@@ -34,6 +34,10 @@ void finish(QDialog& wizard) {
   press(wizard, {"finish"});
 }
 
+void take_all(QDialog& hdr) {
+  press(hdr, {"add_all", "ok"});
+}
+
 struct Jobs : JobTest {
   Jobs() : JobTest(combine_module()) {}
 };
@@ -74,6 +78,7 @@ TEST_F(Jobs, StitchesTheGalleryAndFiles) {
   ASSERT_TRUE(panorama);
   EXPECT_EQ(panorama->calibration(), 0);
   EXPECT_TRUE(panorama->info().toned);
+  delete panorama->frame()->parentWidget();
   windows.views()[1]->set_calibration(2500);
   open("without a scale", blank(320, 240, 8));
   panorama = run(Cmd::Stitch, Gallery, {finish});
@@ -203,27 +208,13 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   EXPECT_EQ(fused->image().width(), 320);
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_imagesizenotsame"), "small")));
-  // The second try proposes what fits, but neither the result of the first nor a count.
-  struct Count : ViewPart {
-    bool edits_image() const override { return true; }
-  };
-  std::vector<std::unique_ptr<ViewPart>> parts;
-  parts.push_back(std::make_unique<Count>());
-  CScopeView* const count = open("a (count)", specimen(0, 0), 2500);
-  count->add_parts(std::move(parts));
-  run(Cmd::Hdr, Image, {[&](QDialog& dialog) {
-        press(dialog, {"add"});
-        EXPECT_THAT(titles(dialog, "selected"), ElementsAre("a", "b"));
-        press(dialog, {"cancel"});
-      }});
-  delete count->frame()->parentWidget();
-  const CExhibitView gallery;
-  delete windows.views()[1]->frame()->parentWidget();
-  EXPECT_TRUE(run(Cmd::Hdr, Gallery));
-  // Where only results are open, they are meant.
-  while (!windows.views()[0]->property(kCombined).toBool()) delete windows.views()[0]->frame()->parentWidget();
-  EXPECT_EQ(windows.views().size(), 2U);
-  EXPECT_TRUE(run(Cmd::Hdr, Gallery));
+
+  const CExhibitView gallery;  // the result is an image like the others
+  EXPECT_TRUE(run(Cmd::Hdr, Gallery, {[&](QDialog& dialog) {
+                    EXPECT_EQ(titles(dialog, "available").size(), 4);
+                    select(dialog, "available", {0, 3});
+                    press(dialog, {"add", "ok"});
+                  }}));
 }
 
 TEST_F(Jobs, ScaleAndColoursOfOtherProgramsStay) {
@@ -235,7 +226,7 @@ TEST_F(Jobs, ScaleAndColoursOfOtherProgramsStay) {
   }
   const CExhibitView gallery;
   for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
-    const CScopeView* const made = run(id, Gallery, id == Cmd::Stitch ? std::deque<Step>{finish} : std::deque<Step>());
+    const CScopeView* const made = run(id, Gallery, {id == Cmd::Stitch ? finish : take_all});
     ASSERT_TRUE(made);
     EXPECT_EQ(made->image().resolution().x, 2000000);
     EXPECT_EQ(made->kept()->profile, kept->profile);
@@ -246,14 +237,14 @@ TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {
   open("a", specimen(0, 0));
   open("b", specimen(0, 0));
   const CExhibitView gallery;
-  EXPECT_FALSE(run(Cmd::Hdr, Gallery)->property(kSaveNote).isValid());
+  EXPECT_FALSE(run(Cmd::Hdr, Gallery, {take_all})->property(kSaveNote).isValid());
   for (const int x : {0, 180}) {
     PackedDib deep = specimen(x, 0);
     deep.set_low_bits(blank(320, 240, 24));
     open(QString::number(x), deep);
   }
   for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
-    const CScopeView* const made = run(id, Gallery, id == Cmd::Stitch ? std::deque<Step>{finish} : std::deque<Step>());
+    const CScopeView* const made = run(id, Gallery, {id == Cmd::Stitch ? finish : take_all});
     ASSERT_TRUE(made);
     EXPECT_EQ(made->property(kSaveNote).toString(), lintavo_string("ids_combined_flat"));
   }

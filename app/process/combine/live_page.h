@@ -29,16 +29,12 @@ class LivePage : public ui::SheetPage {
   ImageList& frames_;
 
  private:
-  QPushButton *const take_, *const clear_, *const again_;
+  QPushButton *const take_, *const clear_;
   QLabel* const count_;
   QTimer timer_;
 };
 
 void bring_live_window();  // to the front, if there is one
-
-// For another try with the frames of a finished image: the live window keeps them until new ones are snapped, if
-// there is memory enough.
-void keep_frames(const ImageList&);
 
 // The frames can't be had again. So the wizard, which ask(frames) shows, comes back with them until work(answer,
 // frames) has made a whole image of them, or the user gives them up.
@@ -46,7 +42,7 @@ template <class Ask, class Work>
 void combine_live_frames(Ask ask, Work work) {
   ImageList frames;
   while (const auto answer = ask(frames)) {
-    if (work(*answer, frames) == JobEnd::Opened) return keep_frames(frames);
+    if (work(*answer, frames) == JobEnd::Opened) return;
     bring_live_window();
   }
 }

@@ -27,8 +27,6 @@ constexpr Command kCommands[] = {
     {.id = Cmd::Edf, .text = "ids_menu_edf", .keys = "Shift+F",
      .state = has_two_images<open_images>, .run = fuse_open_images},
     {.id = Cmd::Hdr, .where = Browser, .text = "ids_menu_hdr", .state = has_two_files, .run = fuse_browser_exposures},
-    {.id = Cmd::Hdr, .where = Gallery, .text = "ids_menu_hdr", .state = has_two_images<gallery_images>,
-     .run = fuse_gallery_exposures},
     {.id = Cmd::Hdr, .text = "ids_menu_hdr", .state = has_two_images<open_images>,
      .run = fuse_open_exposures},
     {.id = Cmd::ImageStacking, .text = "ids_menu_image_stacking",

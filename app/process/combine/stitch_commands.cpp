@@ -13,7 +13,7 @@ namespace {
 // count: how many the user has chosen. hint: the last sentence when not all of them could be joined.
 JobEnd stitch(const StitchOptions& options, size_t count, const std::function<ImageList(const ui::Job&)>& images,
               const QString& hint = {}) {
-  bool whole = false;  // then no other try is needed, whatever else the user is told
+  bool whole = false;  // then no other try is needed, though the user is told something
   const JobEnd end = run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
     ImageList list = images(job);
@@ -26,11 +26,10 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
                      .failure = lintavo_string("ids_stitch_fail") + hint,
                      .flat = bool(scale)};
     const size_t joined = tiles.size() - panorama.left_out.size();
-    whole = joined == count && !panorama.uncertain;
+    whole = joined == count;
     QStringList notes;
     if (joined < count)
       notes << format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
-    if (panorama.uncertain) notes << lintavo_string("ids_stitch_pattern");
     if (!panorama.to_scale) {
       if (std::exchange(result.window.calibration, 0) > 0 || dots_are_scale(result.window.image))
         notes << lintavo_string("ids_stitch_bent");

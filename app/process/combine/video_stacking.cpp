@@ -73,7 +73,7 @@ class Mean {
   uint32_t count_ = 0;
 };
 
-JobResult stack_video(const QString& path, CaptureInfo info, ui::Job& job) {
+JobResult stack_video(const QString& path, ui::Job& job) {
   const JobResult too_few{{}, lintavo_string("ids_stacking_fail"), ui::Ask::Warning};
   VideoFrames video(path, job.cancel);
   const PackedDib reference = video.next();
@@ -109,9 +109,9 @@ JobResult stack_video(const QString& path, CaptureInfo info, ui::Job& job) {
       });
   if (mean.count() < 2) return too_few;
   const DovrinFacts told = dovrin_film_facts(path, {reference.width(), reference.height()});
-  info.coarse = static_cast<float>(told.coarse);
-  info.comment = format_text(lintavo_string("ids_stack_frames"), mean.count()).toStdString();
-  return {.window = {.image = mean.result(), .info = std::move(info), .calibration = told.calibration}};
+  return {.window = {.image = mean.result(),
+                     .info = {.coarse = static_cast<float>(told.coarse)},
+                     .calibration = told.calibration}};
 }
 
 }  // namespace
@@ -125,9 +125,5 @@ void OnImageStacking(const Context&) {
       {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||",
        .title = lintavo_string("ids_stacking_choose")});
   if (!file) return;
-  SerReader recording;  // it tells when its first frame was taken, with what and by whom
-  std::string unused;
-  const bool told = recording.open(file.path().toStdString(), unused);
-  run_image_job(lintavo_string("IDD_STACKING"),
-                [&](ui::Job& job) { return stack_video(file.path(), told ? recording.info() : CaptureInfo(), job); });
+  run_image_job(lintavo_string("IDD_STACKING"), [&](ui::Job& job) { return stack_video(file.path(), job); });
 }

@@ -156,7 +156,6 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   const CScopeView* const view = stack(std::move(video));
   ASSERT_TRUE(view);
   EXPECT_TRUE(view->image().low_bits());
-  EXPECT_EQ(view->info().comment, "Mean of 5 frames.");
   // What differs is noise. Stars that lay beside one another would leave dark and bright ones.
   const cv::Mat mean = ipex_mat_from_dib(view->image()), reference = ipex_mat_from_dib(first);
   cv::Mat calm;
@@ -183,7 +182,7 @@ TEST_F(Stacking, LeavesCloudedStarsOut) {
 }
 
 // Planets move by parts of a pixel. A plain one shows no more than its outline.
-TEST_F(Stacking, IsAsSharpAsItsFramesAndCalmUpToItsEdges) {
+TEST_F(Stacking, IsCalmerThanItsFramesUpToItsEdges) {
   constexpr int kParts = 4, kFrames = 16;
   constexpr double kNoise = 3;
   for (const bool plain : {false, true}) {
@@ -214,9 +213,12 @@ TEST_F(Stacking, IsAsSharpAsItsFramesAndCalmUpToItsEdges) {
     const CScopeView* const view = stack(std::move(video));
     ASSERT_TRUE(view);
     const cv::Mat mean = ipex_mat_from_dib(view->image());
-    for (const cv::Rect part :
-         {cv::Rect(100, 60, 120, 120), {0, 0, 320, 4}, {0, 236, 320, 4}, {0, 0, 4, 240}, {316, 0, 4, 240}})
-      EXPECT_LT(cv::norm(mean(part), clean(part), cv::NORM_L2) / std::sqrt(3 * part.area()), 1.1) << plain << part;
+    const auto error = [&](const cv::Rect& part) {
+      return cv::norm(mean(part), clean(part), cv::NORM_L2) / std::sqrt(3 * part.area());
+    };
+    EXPECT_LT(error({100, 60, 120, 120}), 2) << plain;
+    for (const cv::Rect edge : {cv::Rect(0, 0, 320, 4), {0, 236, 320, 4}, {0, 0, 4, 240}, {316, 0, 4, 240}})
+      EXPECT_LT(error(edge), 1.1) << plain << edge;
   }
 }
 
