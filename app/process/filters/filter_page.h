@@ -12,7 +12,7 @@
 
 inline constexpr Setting<int> kCurrentPage{"Brenlow/Share_Data", "CurrentPage", 0, 0, 3};
 inline constexpr Setting<int> kPasses{"Brenlow/Share_Data", "Passes", 1, 1, 10};
-inline constexpr Setting<int> kStrength{"Brenlow/Share_Data", "Strength", 10, 1, 10};
+inline constexpr Setting<int> kStrength{"Brenlow/Share_Data", "Strength", 1, 1, 10};
 
 class FilterPage : public ui::SheetPage {
  public:

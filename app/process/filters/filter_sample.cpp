@@ -13,8 +13,6 @@ FilterSample::FilterSample(QWidget* parent) : QWidget(parent) {
 }
 
 void FilterSample::set_image(const PackedDib& image) {
-  // It begins in the middle, where the subject is.
-  if (!image_) offset_ = {(image.width() - width()) / 2, (image.height() - height()) / 2};
   image_ = image;
   move_to(offset_);
 }

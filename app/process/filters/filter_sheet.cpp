@@ -28,15 +28,13 @@ class CFilterSheet : public ui::PageSheet {
     connect(apply, &QPushButton::clicked, this, &CFilterSheet::ApplyCurrentPage);
     undo_ = add_button("undo", lintavo_string("ids_pd_undo"));
     connect(undo_, &QPushButton::clicked, this, &CFilterSheet::undo);
-    for (int i = 0; i < count(); ++i) connect(page(i), &ui::SheetPage::modified, this, [this] { applied_ = nullptr; });
     connect(&view, &QObject::destroyed, this, &QDialog::reject);
     follow_picture();
     show_page(kCurrentPage.read());
   }
 
   void accept() override {
-    // What Apply has just done is not done again.
-    if (applied_ == &front() || ApplyCurrentPage()) QDialog::accept();
+    if (ApplyCurrentPage()) QDialog::accept();
   }
   void done(int result) override {
     front().leave();
@@ -52,17 +50,13 @@ class CFilterSheet : public ui::PageSheet {
     if (!view_ || !front().ready() || !may_convert(this, view_->image()) || !view_) return false;
     front().leave();
     const Result result = run_image_command(*view_, front().undo_name(), front().filter(), this);
-    if (result == Result::Done) {
-      ++apply_count_;
-      applied_ = &front();
-    }
+    if (result == Result::Done) ++apply_count_;
     follow_picture();
     return succeeded(result);
   }
 
   void undo() {
     if (!view_) return;
-    applied_ = nullptr;
     view_->undo_drop_last();
     --apply_count_;
     follow_picture();
@@ -77,8 +71,7 @@ class CFilterSheet : public ui::PageSheet {
 
   QPointer<CScopeView> view_;
   QPushButton* undo_;
-  int apply_count_ = 0;                  // the runs that Undo can take back
-  const FilterPage* applied_ = nullptr;  // the picture is as Apply left it, with this page's values
+  int apply_count_ = 0;  // the runs that Undo can take back
 };
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include <numeric>
 #include <utility>
 
-#include "app/process/edit/all_samples.h"
 #include "app/process/filters/kernel_editor.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -87,12 +86,8 @@ const CKerPage::Kernels& CKerPage::shown() const {
 Change CKerPage::level_filter() const {
   const DibKernel& chosen = *shown().list.at(shown().row);
   using std::placeholders::_1;
-  if (shown().list.kind() == KernelKind::Convolution) {
-    const Change change = std::bind(dib_convolve, _1, chosen, value(kPasses), value(kStrength));
-    const bool keeps_flat =
-        chosen.bias == 0 && std::accumulate(chosen.weights.begin(), chosen.weights.end(), int64_t{0}) != 0;
-    return keeps_flat ? on_all_samples(change) : change;
-  }
+  if (shown().list.kind() == KernelKind::Convolution)
+    return std::bind(dib_convolve, _1, chosen, value(kPasses), value(kStrength));
   static constexpr decltype(&dib_erode) kRuns[] = {dib_erode, dib_dilate, dib_open, dib_close};
   return std::bind(kRuns[value(kOperation)], _1, chosen, value(kPasses));
 }

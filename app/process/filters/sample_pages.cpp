@@ -3,7 +3,6 @@
 #include <QAbstractButton>
 #include <QGroupBox>
 
-#include "app/process/edit/all_samples.h"
 #include "app/process/filters/filter_sample.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -37,7 +36,6 @@ SamplePage::SamplePage(const char* undo_key, const Setting<int>& type, std::init
 
 void SamplePage::leave_out(int filter) {
   filters_->button(filter)->setEnabled(false);
-  filters_->button(filter)->hide();
 }
 
 void SamplePage::finish(const char* texts) {
@@ -92,11 +90,9 @@ void CEnhancePage::show_options() {
 }
 
 Change CEnhancePage::level_filter() const {
-  const Change change =
-      std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
-                value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
-                value<bool>(kLocal), value<DibEqualization>(kMapping));
-  return value<DibEnhanceFilter>(kEnhanceType) == kEnhanceEqualization ? change : on_all_samples(change);
+  return std::bind(dib_enhance_filter, std::placeholders::_1, value<DibFilterSize>(kEnhanceSize), value(kPasses),
+                   value(kStrength), value(kWindow), value(kRank), value<DibEnhanceFilter>(kEnhanceType),
+                   value<bool>(kLocal), value<DibEqualization>(kMapping));
 }
 
 CEdgePage::CEdgePage()

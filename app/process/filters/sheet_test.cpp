@@ -10,7 +10,6 @@
 #include "app/base/user_file.h"
 #include "app/process/filters/testing_filters.h"
 #include "imaging/bitmap/engine.h"
-#include "morvessa/deep_samples.h"
 #include "ui/page_sheet.h"
 #include "ui/render.h"
 
@@ -133,20 +132,6 @@ TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
   }
 }
 
-TEST_F(Sheet, BlursKeepWhatLiesBeyondWhiteWhicheverPageHasThem) {
-  PackedDib image = random_image(31, 27, 8);
-  image.set_low_bits(image);
-  image.set_level_scale({0, 100});
-  morvessa::keep_own_samples(image, [](int, std::span<float> row) { std::ranges::fill(row, 2000.5f); });
-  for (const Page shown : {kEnhance, kKernel}) {
-    CScopeView& view = open(image);
-    in_sheet(
-        view, [&] { sheet->show_page(shown); }, "ok");
-    EXPECT_EQ(names(view).size(), 2u);
-    EXPECT_EQ(morvessa::OwnSamples(view.image()).ends(), (LevelScale{2000.5, 2000.5}));
-  }
-}
-
 TEST_F(Sheet, FiltersLevelsWhateverHoldsThem) {
   // A bright bar, inverted: the dark one that is left must grow.
   const auto level = [](int x, int) { return x > 9 && x < 15 ? 200 : 40; };
@@ -183,7 +168,7 @@ TEST_F(Sheet, FiltersLevelsWhateverHoldsThem) {
   expect_told({"ids_pd_convertbit", "ids_pd_convertbit"});
 }
 
-TEST_F(Sheet, OffersNoFilterThatDoesNothing) {
+TEST_F(Sheet, FiltersThatDoNothingAreGrey) {
   for (const char* section : {"Enhance_Page", "Edge_Page", "Morphological_Page"})
     store(section, "FilterType",
           std::string_view(section) == "Enhance_Page" ? kEnhanceFlatten
@@ -194,6 +179,7 @@ TEST_F(Sheet, OffersNoFilterThatDoesNothing) {
                                               {kEdge, "variance", "sobel"},
                                               {kMorphological, "watershed", "erode"}}) {
       sheet->show_page(number);
+      EXPECT_TRUE(ui::control(page(), off)->isVisible());
       EXPECT_FALSE(ui::control(page(), off)->isEnabled());
       EXPECT_TRUE(ui::control<QAbstractButton>(page(), chosen)->isChecked());
     }
@@ -226,17 +212,12 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
-TEST_F(Sheet, OkDoesNotRepeatWhatApplyHasDone) {
+TEST_F(Sheet, ApplyAndOkFilterOnceEach) {
   store("Share_Data", "CurrentPage", kKernel);
-  for (const bool changed : {false, true}) {
-    CScopeView& view = open(random_image(31, 27, 24));
-    const auto apply = [&] {
-      click(*sheet, "apply");
-      if (changed) kernels()->setCurrentRow(3);
-    };
-    in_sheet(view, apply, "ok");
-    EXPECT_EQ(names(view).size(), changed ? 3u : 2u);
-  }
+  CScopeView& view = open(random_image(31, 27, 24));
+  in_sheet(
+      view, [&] { click(*sheet, "apply"); }, "ok");
+  EXPECT_EQ(names(view).size(), 3u);
 }
 
 TEST_F(Sheet, ShowsTheOptionsOfTheFilter) {
@@ -290,11 +271,11 @@ TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
       QMouseEvent event(type, at, at, Qt::LeftButton, Qt::LeftButton, {});
       QApplication::sendEvent(sample, &event);
     };
-    expect(22, 10);  // the middle
+    expect(0, 1);
     spin("strength")->setValue(5);
     mouse(QEvent::MouseButtonPress, {100, 100});
     mouse(QEvent::MouseMove, {90, 50});
-    expect(32, 5);
+    expect(10, 5);
     mouse(QEvent::MouseMove, {-500, 50});
     click(*sheet, "apply");
     expect(300 - sample->width(), 5);

@@ -8,7 +8,6 @@
 #include <cmath>
 
 #include "app/base/setting.h"
-#include "app/process/edit/all_samples.h"
 #include "app/process/edit/image_command.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
@@ -135,8 +134,7 @@ class CScaleDlg : public GeometryDialog {
     enable_ok();
     if (!constrain_->isChecked()) return;
     const QSize ratio = edit == width_ ? present_ : present_.transposed();
-    (edit == width_ ? height_ : width_)
-        ->setText(QString::number(std::llround(1.0 * *side * ratio.height() / ratio.width())));
+    (edit == width_ ? height_ : width_)->setText(QString::number(int64_t{*side} * ratio.height() / ratio.width()));
   }
   void accept() override {
     constexpr int kLongest = 65534;
@@ -167,7 +165,7 @@ void run_rotate_command(CScopeView& view) {
     return dib_rotate(image, clockwise ? angle : -angle, method);
   };
   const QPointF middle = QRectF(QPointF(), view.picture_size()).center();
-  if (apply_change(edit, &view, name, on_all_samples(turn)) != Result::Done) return;
+  if (apply_change(edit, &view, name, turn) != Result::Done) return;
   const QPointF now = QRectF(QPointF(), view.picture_size()).center();
   view.image_moved(
       QTransform().translate(now.x(), now.y()).rotate(clockwise ? angle : -angle).translate(-middle.x(), -middle.y()));
@@ -185,7 +183,7 @@ void run_scale_command(CScopeView& view) {
   const auto resize = [size, method = dialog->interpolation()](PackedDib& image) {
     return dib_resize(image, static_cast<unsigned>(size.width()), static_cast<unsigned>(size.height()), method);
   };
-  if (apply_change(edit, &view, name, on_all_samples(resize)) == Result::Done) {
+  if (apply_change(edit, &view, name, resize) == Result::Done) {
     view.image_moved(
         QTransform::fromScale(1.0 * size.width() / present.width(), 1.0 * size.height() / present.height()));
   }
