@@ -106,15 +106,13 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   }
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
-  PackedDib image = copy_picture(taken.rows, part), low = copy_picture(taken.stack.image.low_bits().view(), part);
+  PackedDib image = copy_picture(taken.rows, part);
   if (format != kFormatBare && marker_get_captureafter() && !s->overlay.empty()) {
     std::optional<dovrin::LiveInStill> in_still;
     if (const QSize shown = s->picture.size(); still)
       in_still = {shown.isEmpty() ? whole.size() : shown, live.isEmpty() ? QRectF(whole) : live};
-    for (PackedDib* const bits : {&image, &low})
-      if (*bits) s->overlay.burn(bits->edit(), taken.rows, part, taken.facts.began, in_still);
+    if (image) s->overlay.burn(image.edit(), taken.rows, part, taken.facts.began, in_still);
   }
-  image.set_low_bits(std::move(low));
   return image;
 }
 uint32_t dovrin_frame_number(DovrinHandle h) {

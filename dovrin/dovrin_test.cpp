@@ -273,8 +273,7 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
     seen += f.width == 64 && light.exposure == std::chrono::microseconds(live.camera.ExpoTime);
   };
   const DovrinShow show = dovrin_livestack(live.h, hook);
-  PackedDib stacked = PackedDib::create(10, 10, 24);
-  stacked.set_low_bits(PackedDib::create(10, 10, 24));
+  const PackedDib stacked = PackedDib::create(10, 10, 24);
   live.camera.send(5);
   EXPECT_EQ(seen, 5);
   const auto begun = std::chrono::system_clock::now();
@@ -289,8 +288,7 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_EQ(stack.frames, 2);
   EXPECT_LT(stack.came, begun);
   EXPECT_EQ(stack.temperature, 21.5);
-  const PackedDib taken = dovrin_grabber(live.h, kFormatRgb, false, {2, 3, 4, 5});
-  EXPECT_EQ(taken.low_bits().height(), 5);
+  EXPECT_EQ(dovrin_grabber(live.h, kFormatRgb, false, {2, 3, 4, 5}).height(), 5);
   DovrinFacts raw;
   dovrin_grabber(live.h, kFormatRaw, false, {}, {}, &raw);
   EXPECT_GT(raw.began, begun);  // a frame of the camera's

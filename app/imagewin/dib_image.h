@@ -2,7 +2,6 @@
 #pragma once
 #include <QImage>
 #include <QString>
-#include <array>
 #include <functional>
 
 #include "app/imagewin/view_map.h"
@@ -18,15 +17,10 @@ QImage image_part(const PackedDib&, const QRect& part);  // 32 bits, 1:1; null w
 PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, const ViewMap&)>& paint,
                        Point32 place = {});
 
-QRgb pixel_colour(const PackedDib&, Point32 from_top_left);  // black outside
-// Red, green and blue, with a fraction where the picture has more than 8 bits: level_text then tells the very sample.
-using PixelLevels = std::array<double, 3>;
-PixelLevels pixel_levels(const PackedDib&, Point32 from_top_left);
-bool has_samples(const PackedDib&);  // and not only levels near them
+QRgb pixel_colour(const PackedDib&, Point32 from_top_left);   // black outside
+QString pixel_text(const PackedDib&, Point32 from_top_left);  // "R, G, B", or one number for a grey image
 // White is all that is brighter, too, unless it is the most that a sample can hold (4095).
 bool white_is_cut(const LevelScale&);
-// "R, G, B", or one number for a grey image. Of deeper samples what the levels stand for; "≈3496" is near.
-QString pixel_text(const PackedDib&, Point32 from_top_left);
 // A level, or what it stands for, with as many digits as it can tell.
 QString level_text(const LevelScale&, double level);
 bool is_grey(const PackedDib&);  // a colour table without colours

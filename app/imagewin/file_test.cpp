@@ -662,9 +662,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
 }
 
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
-  PackedDib image = plain(20, 10, 50);
-  image.set_level_scale({0, 4095});
-  image.set_low_bits(plain(20, 10, 7));
+  const PackedDib image = plain(20, 10, 50);
   const QByteArray colours = QColorSpace(QColorSpace::AdobeRgb).iccProfile();
   const morvessa::Bytes profile(colours.begin(), colours.end());
   CScopeView& view = *shell.open_image(
@@ -682,9 +680,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
   EXPECT_EQ(shell.active_view()->info().coarseness(), 1.5);
   EXPECT_EQ(shell.active_view()->kept()->profile, profile);
-  EXPECT_EQ(shell.active_view()->image().level_scale(), image.level_scale());
   EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
-  EXPECT_EQ(shell.active_view()->image().low_bits().view().rows[0], 7);
   // With a current layer these are about its shapes: the rows of a higher floor are asked next. But what is pasted
   // stands on the clipboard.
   for (const bool current_layer : {false, true}) {

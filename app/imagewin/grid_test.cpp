@@ -64,12 +64,6 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));  // a selection
-  PackedDib deep = PackedDib::create(350, 120, 24);
-  memset(deep.edit().rows, 7, dib_stride(350, 24) * 120);
-  deep.set_low_bits(deep);
-  view.part<GridPart>()->DrawGridOnFrame(deep);
-  EXPECT_EQ(pixel_colour(deep.low_bits(), {100, 5}), pixel_colour(deep, {100, 5}));  // as bright in all bits
-  EXPECT_EQ(pixel_colour(deep.low_bits(), {101, 5}), qRgb(7, 7, 7));
   // Of a large camera it has the lines that are seen when the whole picture is.
   shell.open_image({.image = PackedDib::create(3000, 12, 8)});
   EXPECT_THAT(columns(PackedDib::create(500, 12, 24), {}), ElementsAre(199, 200, 201, 399, 400, 401));

@@ -494,9 +494,7 @@ TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
 
 TEST_F(Tools, measurements_in_a_copied_part_are_pasted_as_such) {
   FakeShell shell(measure_module().parts);
-  PackedDib image = plain(400, 300, 50);
-  image.set_low_bits(plain(400, 300, 7));
-  CScopeView& view = *shell.open_image({.image = image, .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 50), .zoom = {1, 1}});
   view.part<LayersPart>()->set().EnsureLayer();
   auto line = make_shape(3, 3);
   line->StartAt({100, 100});
@@ -509,7 +507,6 @@ TEST_F(Tools, measurements_in_a_copied_part_are_pasted_as_such) {
     return *shell.active_view();
   };
   CScopeView& measured = paste({90, 80, 200, 50});
-  EXPECT_EQ(measured.image().low_bits().view().rows[0], 7);  // all levels of brightness
   const Shape& copy = *measured.part<LayersPart>()->set().current()->shapes.at(0);
   EXPECT_EQ(copy.points[0], (PointD{10, 20}));
   EXPECT_TRUE(paste({0, 200, 50, 50}).save_layers().empty());

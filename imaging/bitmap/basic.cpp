@@ -2,7 +2,6 @@
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
-#include "platform/math.h"
 #include "platform/row_function.h"
 
 using namespace bitmap;
@@ -11,26 +10,6 @@ namespace {
 
 ROW_FUNCTION void luminance_row(const uint8_t* bgr, int width, uint8_t* levels) {
   for (int x = 0; x < width; ++x) levels[x] = static_cast<uint8_t>(luminance(bgr + 3 * x));
-}
-
-ROW_FUNCTION void join_row(const uint8_t* high, const uint8_t* low, int count, uint16_t* samples) {
-  for (int i = 0; i < count; ++i) samples[i] = static_cast<uint16_t>(high[i] << 8 | low[i]);
-}
-
-ROW_FUNCTION void split_row(const uint16_t* samples, int count, uint8_t* __restrict high, uint8_t* __restrict low) {
-  for (int i = 0; i < count; ++i) {
-    high[i] = static_cast<uint8_t>(samples[i] >> 8);
-    low[i] = static_cast<uint8_t>(samples[i]);
-  }
-}
-
-ROW_FUNCTION void join_row(const uint8_t* a, const uint8_t* b, const uint8_t* c, const uint8_t* d, int count,
-                           uint32_t* samples) {
-  for (int i = 0; i < count; ++i) samples[i] = uint32_t{a[i]} << 24 | uint32_t{b[i]} << 16 | uint32_t{c[i]} << 8 | d[i];
-}
-
-ROW_FUNCTION void split_row(const uint32_t* samples, int count, int shift, uint8_t* __restrict bytes) {
-  for (int i = 0; i < count; ++i) bytes[i] = static_cast<uint8_t>(samples[i] >> shift);
 }
 
 bool is_component(DibChannel channel) {
@@ -52,30 +31,6 @@ Result reduce_to_8(PackedDib& image, const F& reduce) {
   });
   result.set_resolution(image.resolution());
   image = std::move(result);
-  return Result::Done;
-}
-
-// Of samples with 16 bits, which stay so deep.
-Result deep_to_gray(PackedDib& image) {
-  const PackedDib low = image.low_bits();
-  const DibView upper = image.view(), lower = low.view();
-  PackedDib grey = PackedDib::create(upper.width, upper.height, 8), rest = grey;
-  const DibEdit to = grey.edit(), to_rest = rest.edit();
-  if (!to.rows || !to_rest.rows) return Result::NoMemory;
-  platform::for_rows(upper.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      const uint8_t *high = upper.row(y), *below = lower.row(y);
-      for (int x = 0; x < upper.width; ++x, high += 3, below += 3) {
-        const int sample = luminance(high[0] << 8 | below[0], high[1] << 8 | below[1], high[2] << 8 | below[2]);
-        to.row(y)[x] = static_cast<uint8_t>(sample >> 8);
-        to_rest.row(y)[x] = static_cast<uint8_t>(sample);
-      }
-    }
-  });
-  grey.set_resolution(image.resolution());
-  grey.set_level_scale(image.level_scale());
-  grey.set_low_bits(std::move(rest));
-  image = std::move(grey);
   return Result::Done;
 }
 
@@ -118,77 +73,8 @@ Result dib_to_levels(PackedDib& image) {
     }
   });
   levels.set_resolution(image.resolution());
-  levels.set_level_scale(image.level_scale());
   image = std::move(levels);
   return Result::Done;
-}
-
-bool dib_has_floats(const PackedDib& image) {
-  const PackedDib last = image.low_bits().low_bits().low_bits();
-  return last && !last.low_bits();
-}
-
-PackedDib dib_join_samples(const PackedDib& image) {
-  const bool floats = dib_has_floats(image);
-  const PackedDib second = image.low_bits(), third = second.low_bits(), fourth = third.low_bits();
-  const DibView a = image.view(), b = second.view(), c = third.view(), d = fourth.view();
-  const auto count = static_cast<int>(a.stride);
-  PackedDib samples = PackedDib::create_raw(floats ? 2 * count : count, a.height, 16, 1);
-  const DibEdit out = samples.edit();
-  platform::for_rows(out.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      if (floats)
-        join_row(a.row(y), b.row(y), c.row(y), d.row(y), count, reinterpret_cast<uint32_t*>(out.row(y)));
-      else
-        join_row(a.row(y), b.row(y), count, reinterpret_cast<uint16_t*>(out.row(y)));
-    }
-  });
-  return samples;
-}
-
-Result dib_split_samples(const PackedDib& samples, PackedDib& image) {
-  const DibView in = samples.view();
-  const auto count = static_cast<int>(image.view().stride);
-  std::vector<PackedDib> bytes(in.width == count ? 2 : 4);
-  std::vector<DibEdit> to;
-  for (PackedDib& part : bytes) {
-    part = PackedDib::create_like(image, image.width(), image.height());
-    to.push_back(part.edit());
-    if (!to.back().rows) return Result::NoMemory;
-  }
-  platform::for_rows(in.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      if (to.size() == 2) split_row(reinterpret_cast<const uint16_t*>(in.row(y)), count, to[0].row(y), to[1].row(y));
-      for (int shift = 24; to.size() == 4 && shift >= 0; shift -= 8)
-        split_row(reinterpret_cast<const uint32_t*>(in.row(y)), count, shift,
-                  to[static_cast<size_t>(3 - shift / 8)].row(y));
-    }
-  });
-  for (size_t i = bytes.size() - 1; i > 0; --i) bytes[i - 1].set_low_bits(std::move(bytes[i]));
-  bytes[0].set_level_scale(image.level_scale());
-  image = std::move(bytes[0]);
-  return Result::Done;
-}
-
-LevelScale dib_common_scale(std::span<const LevelScale> scales) {
-  LevelScale all;
-  for (const LevelScale& own : scales) {
-    if (!own) return {};
-    const auto [least, most] = std::minmax(own.black, own.white);
-    all = all ? LevelScale{std::min(all.black, least), std::max(all.white, most)} : LevelScale{least, most};
-  }
-  return all && scales[0].black > scales[0].white ? LevelScale{all.white, all.black} : all;  // no negative
-}
-
-Result dib_to_scale(PackedDib& image, const LevelScale& scale) {
-  const LevelScale own = image.level_scale();
-  if (!own || !scale || own == scale) return Result::Unchanged;
-  if (const Result made = dib_to_levels(image); !succeeded(made)) return made;
-  ByteTable table;
-  for (int i = 0; i < 256; ++i) table[static_cast<size_t>(i)] = to_byte(round_int(scale.level(own.count(i))));
-  const Result changed = map_bytes(image, table);
-  if (changed == Result::Done) image.set_level_scale(scale);
-  return changed;
 }
 
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table) {
@@ -246,17 +132,12 @@ PackedDib dib_copy_rect(const PackedDib& image, int x, int y, int width, int hei
       }
     }
   });
-  copy.set_level_scale(image.level_scale());
-  if (const PackedDib low = image.low_bits()) copy.set_low_bits(dib_copy_rect(low, x, y, width, height));
   return copy;
 }
 
 Result dib_flip_horizontal(PackedDib& image) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
-  const LevelScale levels = image.level_scale();
-  PackedDib low = image.low_bits();
-  if (low && dib_flip_horizontal(low) != Result::Done) return Result::NoMemory;
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height, [&](int first, int last) {
@@ -275,24 +156,17 @@ Result dib_flip_horizontal(PackedDib& image) {
       }
     }
   });
-  image.set_level_scale(levels);
-  image.set_low_bits(std::move(low));
   return Result::Done;
 }
 
 Result dib_flip_vertical(PackedDib& image) {
   if (depth_of(image) == 0) return Result::Failed;
-  const LevelScale levels = image.level_scale();
-  PackedDib low = image.low_bits();
-  if (low && dib_flip_vertical(low) != Result::Done) return Result::NoMemory;
   const DibEdit edit = image.edit();
   if (!edit.rows) return Result::NoMemory;
   platform::for_rows(edit.height / 2, [&](int first, int last) {
     for (int y = first; y < last; ++y)
       std::swap_ranges(edit.row(y), edit.row(y) + edit.stride, edit.row(edit.height - 1 - y));
   });
-  image.set_level_scale(levels);
-  image.set_low_bits(std::move(low));
   return Result::Done;
 }
 
@@ -303,7 +177,6 @@ Result dib_invert(PackedDib& image) {
 }
 
 Result dib_to_gray(PackedDib& image) {
-  if (image.bits() == 24 && image.low_bits()) return deep_to_gray(image);
   if (depth_of(image) == 24) return reduce_to_8(image, luminance_row);
   return change_colours(image, [](uint8_t* bgr) { memset(bgr, luminance(bgr), 3); });
 }

@@ -1,5 +1,4 @@
 #include <cmath>
-#include <limits>
 
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/pixels.h"
@@ -9,27 +8,23 @@ using namespace bitmap;
 
 namespace {
 
-template <class Sample>
-Sample magnitude(int a, int b) {
-  const auto x = static_cast<float>(a), y = static_cast<float>(b);  // exact for bytes: all stays below 2^24
-  return static_cast<Sample>(std::min<float>(std::numeric_limits<Sample>::max(), std::sqrt(x * x + y * y)));
+uint8_t magnitude(int a, int b) {
+  return static_cast<uint8_t>(std::min(255.0f, std::sqrt(static_cast<float>(a * a + b * b))));  // exact: below 2^24
 }
 
-// One row of inner samples; step: samples from one column to the next.
-template <class Sample>
-ROW_FUNCTION void sobel_row(const Sample* in, ptrdiff_t stride, int step, int count, Sample* out) {
-  const Sample *above = in + stride, *below = in - stride;
+// One row of inner bytes; step: bytes from one column to the next.
+ROW_FUNCTION void sobel_row(const uint8_t* in, ptrdiff_t stride, int step, int count, uint8_t* out) {
+  const uint8_t *above = in + stride, *below = in - stride;
   for (int i = 0; i < count; ++i) {
     const int l = i - step, r = i + step;
-    out[i] = magnitude<Sample>(below[l] + 2 * below[i] + below[r] - above[l] - 2 * above[i] - above[r],
-                               above[r] + 2 * in[r] + below[r] - above[l] - 2 * in[l] - below[l]);
+    out[i] = magnitude(below[l] + 2 * below[i] + below[r] - above[l] - 2 * above[i] - above[r],
+                       above[r] + 2 * in[r] + below[r] - above[l] - 2 * in[l] - below[l]);
   }
 }
 
-template <class Sample>
-ROW_FUNCTION void roberts_row(const Sample* in, ptrdiff_t stride, int step, int count, Sample* out) {
-  const Sample* below = in - stride;
-  for (int i = 0; i < count; ++i) out[i] = magnitude<Sample>(below[i] - in[i + step], in[i] - below[i + step]);
+ROW_FUNCTION void roberts_row(const uint8_t* in, ptrdiff_t stride, int step, int count, uint8_t* out) {
+  const uint8_t* below = in - stride;
+  for (int i = 0; i < count; ++i) out[i] = magnitude(below[i] - in[i + step], in[i] - below[i + step]);
 }
 
 // Rows and columns without all their neighbours repeat the next ones.
@@ -38,18 +33,16 @@ Result gradient(PackedDib& image, bool sobel) {
   const int least = sobel ? 3 : 2;
   if (depth < 8) return Result::Failed;
   if (image.width() < least || image.height() < least) return Result::Unchanged;
-  return run_sample_passes(image, 1, [&](const auto& in, const auto& out) {
-    using Sample = std::remove_pointer_t<decltype(out.rows)>;
+  return run_passes(image, 1, [&](const DibView& in, const DibEdit& out) {
     const int step = depth / 8, left = first_inner * step, right = (in.width - 1) * step;
     const int lowest = 1, highest = in.height - 1 - first_inner;
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
-        const Sample* from = in.row(std::clamp(y, lowest, highest)) + left;
-        Sample* row = out.row(y);
-        (sobel ? sobel_row<Sample> : roberts_row<Sample>)(from, static_cast<ptrdiff_t>(in.stride), step, right - left,
-                                                          row + left);
-        std::copy_n(row + right - step, step, row + right);
-        if (left > 0) std::copy_n(row + left, step, row);
+        const uint8_t* from = in.row(std::clamp(y, lowest, highest)) + left;
+        uint8_t* row = out.row(y);
+        (sobel ? sobel_row : roberts_row)(from, static_cast<ptrdiff_t>(in.stride), step, right - left, row + left);
+        memcpy(row + right, row + right - step, static_cast<size_t>(step));
+        memmove(row, row + left, static_cast<size_t>(step));
       }
     });
   });

@@ -19,17 +19,6 @@ bool is_grey8_dib(const PackedDib& image);     // 8 bits without colours
 // For all that takes pixels for levels, such as filters: tone changes leave an image whose table is grey, but no ramp
 // from 0 to 255. It becomes one of 8 bits with the ramp, and one with colours becomes one of 24 bits. Looks the same.
 Result dib_to_levels(PackedDib& image);
-// Pictures of deeper samples are opened bright, each on a scale of its own. A job of several takes one for all: from
-// the least to the most that any of them shows. None unless all of them have one.
-LevelScale dib_common_scale(std::span<const LevelScale> scales);
-Result dib_to_scale(PackedDib& image, const LevelScale& scale);
-// Whether an image and the three behind it (PackedDib::low_bits) are the bytes of floats. The level scale tells which
-// of them is white. Only rotation, resizing, convolution and rank filters take such an image.
-bool dib_has_floats(const PackedDib& image);
-// For filters, the samples of a picture that has 16 bits or a float for each: in a raw frame whose rows are laid out
-// like the picture's, with two or four bytes for each of theirs. Null without memory.
-PackedDib dib_join_samples(const PackedDib& image);
-Result dib_split_samples(const PackedDib& samples, PackedDib& image);  // into the picture that they came from
 // Lays a table (4 bytes an entry: blue, green, red, 0) over a grey one. Fails when the image is in colour or the table
 // short.
 Result dib_set_palette(PackedDib& image, std::span<const uint8_t> table);
@@ -67,11 +56,10 @@ Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_boun
 // Curve 0 serves all channels, 1 red, 2 green, 3 blue; only the low byte of a value counts.
 using DibCurves = std::array<std::array<int32_t, 256>, 4>;
 Result dib_apply_curves(PackedDib& image, const DibCurves& curves);
-// Equal levels: high becomes low + 1. Only samples of 16 bits have something between two levels.
-Result dib_stretch_range(PackedDib& image, double& low, double& high);
-Result dib_auto_range(PackedDib& image, double& low, double& high);  // tells the levels that it used
-Result dib_binarize(PackedDib& image, double threshold);             // 1 bit; threshold 0..255
-double dib_median_threshold(const PackedDib& image);                 // the level that splits the pixels into halves
+Result dib_stretch_range(PackedDib& image, int& low, int& high);  // equal levels: high becomes low + 1
+Result dib_auto_range(PackedDib& image, int& low, int& high);     // tells the levels that it used
+Result dib_binarize(PackedDib& image, int threshold);             // 1 bit; threshold 0..255
+int dib_median_threshold(const PackedDib& image);                 // the level that splits the pixels into halves
 
 // --- Geometry
 

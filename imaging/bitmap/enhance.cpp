@@ -50,27 +50,6 @@ Levels best_fit(const Shares& shares, std::span<const uint8_t> levels, int high_
   return {low, above == 0 ? high_if_none : above - 1};
 }
 
-// Of a picture with 16 bits a sample: a dark sky lies within one level or two.
-Result equalize_samples(PackedDib& image, DibEqualization mapping) {
-  PackedDib grey = image;
-  if (image.bits() == 24 && dib_to_gray(grey) != Result::Done) return Result::NoMemory;
-  const std::vector<int64_t> counts = count_samples(grey)[0];
-  grey = {};
-  const double total = static_cast<double>(image.width()) * image.height();
-  if (mapping == kEqualizeBestFit) {
-    const Levels fit = find_levels(counts, static_cast<int64_t>(0.03 * total), static_cast<int64_t>(0.97 * total));
-    return stretch_values(image, fit, fit, fit);
-  }
-  std::vector<uint16_t> table;
-  int64_t up_to = 0;
-  for (const int64_t n : counts) {
-    up_to += n;
-    const double level = equalized(mapping, static_cast<double>(up_to) / total);
-    table.push_back(static_cast<uint16_t>(kSamplesPerLevel * std::clamp(level, 0.0, 255.0)));
-  }
-  return map_samples(image, table);
-}
-
 struct Tile {
   int x, y, width, height;  // y: stored rows
 };
@@ -155,7 +134,6 @@ class TileEqualizer {
 Result dib_equalize(PackedDib& image, DibEqualization mapping) {
   const int depth = depth_of(image);
   if (depth < 8 || mapping < kEqualizeLinear || mapping > kEqualizeBestFit) return Result::Failed;
-  if (image.low_bits()) return equalize_samples(image, mapping);
   const DibView in = image.view();
   PackedDib levels = image;
   if (depth == 24) {
@@ -170,10 +148,8 @@ Result dib_equalize(PackedDib& image, DibEqualization mapping) {
   levels = {};  // or the image would be copied before it changes
   ByteTable table;
   std::iota(table.begin(), table.end(), 0);
-  if (mapping == kEqualizeBestFit)
-    table = stretch_table(best_fit(shares, table, 255));
-  else
-    for (size_t i = 0; i < 256; ++i) table[i] = cut(equalized(mapping, shares[i]));
+  if (mapping == kEqualizeBestFit) return map_bytes(image, stretch_table(best_fit(shares, table, 255)));
+  for (size_t i = 0; i < 256; ++i) table[i] = cut(equalized(mapping, shares[i]));
   return map_bytes(image, table);
 }
 

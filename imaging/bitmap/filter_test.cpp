@@ -10,40 +10,32 @@ namespace {
 // The definition, sample by sample: value(x, y, channel) of every pixel whose window lies inside the image.
 PackedDib each_inner(const PackedDib& image, int left, int right, int upper, int lower,
                      const std::function<int(int, int, int)>& value) {
-  PackedDib result = image, low = image.low_bits();
-  const DibEdit edit = result.edit(), rest = low.edit();
+  PackedDib result = image;
+  const DibEdit edit = result.edit();
   const int channels = edit.bits / 8;
   for (int y = lower; y < edit.height - upper; ++y)
     for (int x = left; x < edit.width - right; ++x)
-      for (int c = 0; c < channels; ++c) {
-        const int found = value(x, y, c);
-        edit.row(y)[x * channels + c] = static_cast<uint8_t>(low ? found >> 8 : found);
-        if (low) rest.row(y)[x * channels + c] = static_cast<uint8_t>(found);
-      }
-  result.set_low_bits(low);
+      for (int c = 0; c < channels; ++c) edit.row(y)[x * channels + c] = static_cast<uint8_t>(value(x, y, c));
   return result;
 }
 int sample(const PackedDib& image, int x, int y, int c) {
   const DibView view = image.view();
-  const int level = view.row(y)[x * view.bits / 8 + c];
-  return image.low_bits() ? level << 8 | sample(image.low_bits(), x, y, c) : level;
+  return view.row(y)[x * view.bits / 8 + c];
 }
 
 PackedDib convolved(const PackedDib& image, const DibKernel& kernel, int strength) {
-  const int white = image.low_bits() ? 65535 : 255;
-  return each_inner(image, kernel.anchor_x, kernel.width - 1 - kernel.anchor_x, kernel.anchor_y,
-                    kernel.height - 1 - kernel.anchor_y, [&](int x, int y, int c) {
-                      int64_t sum = 0, total = 0;
-                      for (size_t i = 0; i < kernel.points.size(); ++i) {
-                        sum += int64_t{kernel.weights[i]} *
-                               sample(image, x + kernel.points[i].x, y + kernel.points[i].y, c);
-                        total += kernel.weights[i];
-                      }
-                      const int64_t old = sample(image, x, y, c);
-                      const int64_t value = total ? sum / total : sum;
-                      return static_cast<int>(std::clamp<int64_t>(
-                          old + strength * (value - old) / 10 + kernel.bias * (white / 255), 0, white));
-                    });
+  return each_inner(
+      image, kernel.anchor_x, kernel.width - 1 - kernel.anchor_x, kernel.anchor_y, kernel.height - 1 - kernel.anchor_y,
+      [&](int x, int y, int c) {
+        int64_t sum = 0, total = 0;
+        for (size_t i = 0; i < kernel.points.size(); ++i) {
+          sum += int64_t{kernel.weights[i]} * sample(image, x + kernel.points[i].x, y + kernel.points[i].y, c);
+          total += kernel.weights[i];
+        }
+        const int64_t old = sample(image, x, y, c);
+        const int64_t value = total ? sum / total : sum;
+        return static_cast<int>(std::clamp<int64_t>(old + strength * (value - old) / 10 + kernel.bias, 0, 255));
+      });
 }
 
 TEST(Convolve, AllKernelsAsDefined) {
@@ -58,14 +50,10 @@ TEST(Convolve, AllKernelsAsDefined) {
     ASSERT_TRUE(dib_kernel_valid(kernel)) << kernel.name;
     for (const int depth : {8, 24}) {
       for (const int strength : {10, 7, 0}) {
-        for (const PackedDib& low : {PackedDib(), random_image(37, 23, depth, 2)}) {
-          PackedDib image = random_image(37, 23, depth);
-          image.set_low_bits(low);
-          const PackedDib expected = convolved(convolved(image, kernel, strength), kernel, strength);
-          ASSERT_EQ(dib_convolve(image, kernel, 2, strength), Result::Done);
-          ASSERT_EQ(values_of(image), values_of(expected)) << kernel.name << depth << " bits, strength " << strength;
-          ASSERT_EQ(values_of(image.low_bits()), values_of(expected.low_bits())) << kernel.name << depth;
-        }
+        PackedDib image = random_image(37, 23, depth);
+        const PackedDib expected = convolved(convolved(image, kernel, strength), kernel, strength);
+        ASSERT_EQ(dib_convolve(image, kernel, 2, strength), Result::Done);
+        ASSERT_EQ(values_of(image), values_of(expected)) << kernel.name << depth << " bits, strength " << strength;
       }
     }
   }
@@ -207,24 +195,6 @@ TEST(Equalize, WholeImages) {
   ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{127, 127, 127}));
   EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));  // 118 is the luminance
-}
-
-// A dark sky lies within one level.
-TEST(Equalize, SamplesOf16Bits) {
-  for (const int depth : {8, 24}) {
-    for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
-      PackedDib image = make_indexed(100, 1, 8, [](int, int) { return 4; });
-      image.set_low_bits(make_indexed(100, 1, 8, [](int x, int) { return 50 + x; }));
-      (void)dib_set_bit_count(image, depth);
-      ASSERT_EQ(dib_equalize(image, mapping), Result::Done);
-      for (const int x : {20, 50, 80}) EXPECT_NEAR(colour_of(image, x, 0).g, x * 2.55, 8) << depth << ' ' << mapping;
-    }
-  }
-  PackedDib flat = make_indexed(100, 1, 8, [](int x, int) { return x < 99 ? 4 : 5; });
-  flat.set_low_bits(flat);
-  flat.set_level_scale({0, 4095});
-  ASSERT_EQ(dib_equalize(flat, kEqualizeBestFit), Result::Done);
-  EXPECT_LT(flat.level_scale().black, flat.level_scale().white);
 }
 
 TEST(Equalize, Tiles) {

@@ -168,13 +168,6 @@ struct Rotation {
     return {c, s, s * y, c * y, static_cast<float>(width / 2), static_cast<float>(height / 2), new_width / 2};
   }
 
-  // The same for (column, row, 1).
-  std::array<double, 6> matrix() const {
-    const Row first = place(0);
-    const double x_left = -first.middle * double{c}, y_left = -first.middle * double{s};
-    return {c, -s, x_left + first.x_part + first.x_middle, s, c, y_left - first.y_part + first.y_middle};
-  }
-
   // Both coordinates move one way along a row, so the columns that fall on the source are one run.
   Run run(int row) const {
     const Row at = place(row);
@@ -221,8 +214,6 @@ void turn(const DibEdit& out, const Source& source) {
 Result quarter_turn(PackedDib& image, bool clockwise) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
-  PackedDib low = image.low_bits();
-  if (low && quarter_turn(low, clockwise) != Result::Done) return Result::NoMemory;
   PackedDib result = PackedDib::create_like(image, image.height(), image.width());
   if (!result) return Result::NoMemory;
   result.set_resolution({image.resolution().y, image.resolution().x});
@@ -244,8 +235,6 @@ Result quarter_turn(PackedDib& image, bool clockwise) {
       }
     });
   }
-  result.set_level_scale(image.level_scale());
-  result.set_low_bits(std::move(low));
   image = std::move(result);
   return Result::Done;
 }
@@ -319,17 +308,9 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   }
   const DibEdit out = result.edit();
   const Rotation rotation{c, s, in.width, in.height, out.width, out.height};
-  const auto covered = [&](int row) {
-    const Run run = rotation.run(row);
-    return std::pair(run.first, run.last);
-  };
-  const Result sampled = image.low_bits()
-                             ? ipex_turn_samples(image, result, rotation.matrix(), method == kDibBicubic, covered)
-                             : sample_image(image, out, rotation, method, fill);
-  if (sampled != Result::Done) return sampled;
-  result.set_level_scale(image.level_scale());
-  image = std::move(result);
-  return Result::Done;
+  const Result sampled = sample_image(image, out, rotation, method, fill);
+  if (sampled == Result::Done) image = std::move(result);
+  return sampled;
 }
 
 Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpolation method) {
@@ -342,9 +323,8 @@ Result dib_resize(PackedDib& image, unsigned width, unsigned height, DibInterpol
   if (!result) return Result::NoMemory;
   const Point32 old = image.resolution();
   result.set_resolution({scaled_resolution(old.x, w, in.width), scaled_resolution(old.y, h, in.height)});
-  const auto resize = image.bits() == 24 || image.low_bits() ? ipex_resize_dib : resize_indexed;
+  const auto resize = image.bits() == 24 ? ipex_resize_dib : resize_indexed;
   if (const Result done = resize(image, result, method == kDibBicubic); done != Result::Done) return done;
-  result.set_level_scale(image.level_scale());
   image = std::move(result);
   return Result::Done;
 }

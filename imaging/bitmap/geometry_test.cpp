@@ -149,51 +149,12 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   }
 }
 
-TEST(Geometry, KeepsSamplesOf16Bits) {
-  const auto sample = [](int x) { return 100 * 256 + 50 + 4 * x; };  // within two levels
-  for (const int depth : {8, 24}) {
-    const auto bytes = [&](int shift) {
-      const auto byte = [=](int x) { return sample(x) >> shift & 255; };
-      return depth == 8 ? make_indexed(64, 48, 8, [&](int x, int) { return byte(x); })
-                        : make24(64, 48, [&](int x, int) {
-                            return Colour{byte(x), byte(x), byte(x)};
-                          });
-    };
-    PackedDib half = bytes(8);
-    half.set_low_bits(bytes(0));
-    PackedDib turned = half, straight = half, flat = bytes(8);
-    ASSERT_EQ(dib_resize(half, 32, 24, kDibBilinear), Result::Done);
-    ASSERT_EQ(dib_rotate(turned, 30, kDibBilinear), Result::Done);
-    const auto at = [](const PackedDib& image, int x, int y) {
-      return colour_of(image, x, y).r << 8 | colour_of(image.low_bits(), x, y).r;
-    };
-    for (int x = 0; x < 32; ++x) EXPECT_EQ(at(half, x, 10), sample(2 * x) + 2);
-    const int x = turned.width() / 2, y = turned.height() / 2;
-    EXPECT_EQ(at(turned, x, y), sample(32));
-    EXPECT_NEAR(at(turned, x + 10, y), sample(32) + 4 * 10 * 0.866, 1);
-    EXPECT_NEAR(at(turned, x, y + 10), sample(32) - 4 * 10 * 0.5, 1);
-    EXPECT_EQ(at(turned, 0, 0), 65535);
-    for (int i = 0; i < turned.width() * turned.height(); ++i) {  // the white corners don't shine into the picture
-      const int found = at(turned, i % turned.width(), i / turned.width());
-      EXPECT_TRUE(found == 65535 || (found >= sample(0) && found <= sample(63))) << i << ' ' << found;
-    }
-    ASSERT_EQ(dib_rotate(straight, 1, kDibBicubic), Result::Done);
-    ASSERT_EQ(dib_rotate(flat, 1, kDibBicubic), Result::Done);
-    for (int i = 0; i < flat.width() * flat.height(); ++i) {  // nor do its edges get lost
-      const int column = i % flat.width(), row = i / flat.width();
-      EXPECT_EQ(at(straight, column, row) == 65535, colour_of(flat, column, row).r == 255) << column << ' ' << row;
-    }
-  }
-}
-
 TEST(Geometry, GrowsByTheChosenMethod) {
   const auto level = [](int x, int) { return x < 4 ? 100 : 200; };
   const PackedDib grey = make_indexed(8, 8, 8, level);
   PackedDib colour = grey;
   ASSERT_EQ(dib_set_bit_count(colour, 24), Result::Done);
-  PackedDib deep = colour;
-  deep.set_low_bits(make24(8, 8, [](int, int) { return Colour{0, 0, 0}; }));
-  for (const PackedDib& image : {grey, colour, deep}) {
+  for (const PackedDib& image : {grey, colour}) {
     PackedDib linear = image, cubic = image;
     ASSERT_EQ(dib_resize(linear, 16, 16, kDibBilinear), Result::Done);
     ASSERT_EQ(dib_resize(cubic, 16, 16, kDibBicubic), Result::Done);
@@ -201,22 +162,6 @@ TEST(Geometry, GrowsByTheChosenMethod) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(colour_of(linear, 6 + i, 8).r, expected[i]);
     EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // it makes edges crisp
   }
-}
-
-// What is brighter than white in a dark sky lies there.
-TEST(Geometry, WhatLiesBehindTheLowerBitsStaysUntilSamplesChange) {
-  PackedDib image = random_image(9, 7, 24), low = random_image(9, 7, 24);
-  low.set_low_bits(image);
-  image.set_low_bits(low);
-  const auto behind = [](const PackedDib& of) { return of.low_bits().low_bits(); };
-  for (const auto change : {dib_turn_90, dib_turn_180, dib_turn_270, dib_flip_horizontal, dib_flip_vertical}) {
-    ASSERT_EQ(change(image), Result::Done);
-    EXPECT_EQ(top_left(behind(image), 2, 3), top_left(image, 2, 3));
-  }
-  ASSERT_EQ(dib_crop(image, 1, 2, 4, 5), Result::Done);
-  EXPECT_EQ(top_left(behind(image), 3, 0), top_left(image, 3, 0));
-  ASSERT_EQ(dib_invert(image), Result::Done);
-  EXPECT_TRUE(image.low_bits() && !behind(image));
 }
 
 TEST(Geometry, ResizesAndCrops) {

@@ -5,7 +5,7 @@
 namespace bitmap {
 
 // Of pictures that become grey, of thresholds and heights.
-constexpr auto luminance_in_hundredths(auto blue, auto green, auto red) {
+constexpr int luminance_in_hundredths(int blue, int green, int red) {
   return 30 * red + 59 * green + 11 * blue;
 }
 constexpr int luminance(int blue, int green, int red) {
@@ -16,7 +16,7 @@ constexpr int luminance(const uint8_t* bgr) {
 }
 
 // With the weights of television: of equalization, the line profile and the colour composite.
-constexpr auto luma_in_thousandths(auto blue, auto green, auto red) {
+constexpr int luma_in_thousandths(int blue, int green, int red) {
   return 299 * red + 587 * green + 114 * blue;
 }
 

@@ -1,4 +1,3 @@
-#include <limits>
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
@@ -10,34 +9,26 @@ using namespace bitmap;
 namespace {
 
 struct Erosion {
-  template <class Sample>
-  static constexpr Sample kNone = std::numeric_limits<Sample>::max();  // what positions outside the image count as
-  template <class Sample>
-  Sample operator()(Sample a, Sample b) const {
-    return std::min(a, b);
-  }
+  static constexpr uint8_t kNone = 255;  // what positions outside the image count as
+  uint8_t operator()(uint8_t a, uint8_t b) const { return std::min(a, b); }
 };
 struct Dilation {
-  template <class Sample>
-  static constexpr Sample kNone = 0;
-  template <class Sample>
-  Sample operator()(Sample a, Sample b) const {
-    return std::max(a, b);
-  }
+  static constexpr uint8_t kNone = 0;
+  uint8_t operator()(uint8_t a, uint8_t b) const { return std::max(a, b); }
 };
 
-template <class Best, class Sample>
-ROW_FUNCTION void join_row(const Sample* a, const Sample* b, int count, Sample* __restrict out) {
+template <class Best>
+ROW_FUNCTION void join_row(const uint8_t* a, const uint8_t* b, int count, uint8_t* __restrict out) {
   for (int i = 0; i < count; ++i) out[i] = Best()(a[i], b[i]);
 }
-template <class Best, class Sample>
-ROW_FUNCTION void join_three(const Sample* a, const Sample* b, const Sample* c, int count, Sample* __restrict out) {
+template <class Best>
+ROW_FUNCTION void join_three(const uint8_t* a, const uint8_t* b, const uint8_t* c, int count, uint8_t* __restrict out) {
   for (int i = 0; i < count; ++i) out[i] = Best()(Best()(out[i], a[i]), Best()(b[i], c[i]));
 }
 // Where nothing was found the pixel keeps its value: that matters for elements without their own centre.
-template <class Best, class Sample>
-ROW_FUNCTION void keep_row(const Sample* old, int count, Sample* __restrict out) {
-  for (int i = 0; i < count; ++i) out[i] = out[i] == Best::template kNone<Sample> ? old[i] : out[i];
+template <class Best>
+ROW_FUNCTION void keep_row(const uint8_t* old, int count, uint8_t* __restrict out) {
+  for (int i = 0; i < count; ++i) out[i] = out[i] == Best::kNone ? old[i] : out[i];
 }
 
 // An element as runs of neighbouring points. The best value of a run is made from two overlapping shorter ones, and is
@@ -82,19 +73,19 @@ struct Element {
 };
 
 // Works on pieces of rows, so that all that a row needs stays in the processor's cache.
-template <class Best, class Sample>
-void morph(const DibRows<const Sample>& in, const DibRows<Sample>& out, const Element& element) {
+template <class Best>
+void morph(const DibView& in, const DibEdit& out, const Element& element) {
   constexpr int kPiece = 768;
   const int pixel = in.bits / 8, width = in.width * pixel;
   const int left = element.left * pixel, right = element.right * pixel;
   const int room = left + kPiece + right, slots = static_cast<int>(element.steps.size()) + 1;
   const int kept = element.lower + 1 + element.upper;  // rows
   platform::for_rows(in.height, 4 * kept, [&](int first, int last) {
-    std::vector<Sample> memory(static_cast<size_t>(room) * static_cast<size_t>(slots * kept));
+    std::vector<uint8_t> memory(static_cast<size_t>(room) * static_cast<size_t>(slots * kept));
     const auto slot = [&](int y, int i) {
       return memory.data() + static_cast<size_t>(room) * static_cast<size_t>((y + element.lower) % kept * slots + i);
     };
-    std::vector<const Sample*> found;
+    std::vector<const uint8_t*> found;
     for (int start = 0; start < width && !platform::cancelled(); start += kPiece) {
       const int count = std::min(kPiece, width - start);
       // What the piece needs of each row, and how much of that lies in the image.
@@ -102,12 +93,12 @@ void morph(const DibRows<const Sample>& in, const DibRows<Sample>& out, const El
       int ready = std::max(0, first - element.lower);
       for (int y = first; y < last; ++y) {
         for (; ready <= std::min(in.height - 1, y + element.upper); ++ready) {
-          Sample* row = slot(ready, 0);
-          std::fill_n(row, room, Best::template kNone<Sample>);
-          std::copy_n(in.row(ready) + from, to - from, row + (from - start + left));
+          uint8_t* row = slot(ready, 0);
+          memset(row, Best::kNone, static_cast<size_t>(room));
+          memcpy(row + (from - start + left), in.row(ready) + from, static_cast<size_t>(to - from));
           for (int i = 0; i + 1 < slots; ++i) {
             const Element::Step& step = element.steps[static_cast<size_t>(i)];
-            const Sample* shorter = slot(ready, step.from);
+            const uint8_t* shorter = slot(ready, step.from);
             join_row<Best>(shorter, shorter + step.shift * pixel, left + count + right - (step.length - 1) * pixel,
                            slot(ready, i + 1));
           }
@@ -116,13 +107,13 @@ void morph(const DibRows<const Sample>& in, const DibRows<Sample>& out, const El
         for (const Element::Run& run : element.runs)
           if (y + run.y >= 0 && y + run.y < in.height)
             found.push_back(slot(y + run.y, run.slot) + left + run.x * pixel);
-        Sample* result = out.row(y) + start;
+        uint8_t* result = out.row(y) + start;
         if (found.empty()) {
-          std::copy_n(in.row(y) + start, count, result);
+          memcpy(result, in.row(y) + start, static_cast<size_t>(count));
           continue;
         }
         while (found.size() % 3 != 1) found.push_back(found.back());
-        std::copy_n(found[0], count, result);
+        memcpy(result, found[0], static_cast<size_t>(count));
         for (size_t i = 1; i < found.size(); i += 3)
           join_three<Best>(found[i], found[i + 1], found[i + 2], count, result);
         keep_row<Best>(in.row(y) + start, count, result);
@@ -138,7 +129,7 @@ Result run(PackedDib& image, const DibKernel& kernel, int passes, bool reflected
   if (reflected)
     for (Point32& point : points) point = {-point.x, -point.y};
   const Element element(std::move(points));
-  return run_sample_passes(image, passes, [&](const auto& in, const auto& out) { morph<Best>(in, out, element); });
+  return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) { morph<Best>(in, out, element); });
 }
 
 Result run_both(PackedDib& image, const DibKernel& element, int passes, decltype(dib_erode) first,

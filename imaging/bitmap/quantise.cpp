@@ -176,14 +176,10 @@ Result dib_set_bit_count(PackedDib& image, int bits) {
   const int depth = depth_of(image);
   if (depth == 0 || (bits != 1 && bits != 4 && bits != 8 && bits != 24)) return Result::Failed;
   if (depth == bits) return Result::Unchanged;
-  PackedDib colours = depth == 24 ? image : expand(image);
+  const PackedDib colours = depth == 24 ? image : expand(image);
   if (!colours) return Result::NoMemory;
   if (bits == 24) {
-    colours.set_level_scale(image.level_scale());
-    PackedDib low = image.low_bits();  // all have the grey ramp
-    if (low && dib_set_bit_count(low, 24) != Result::Done) return Result::NoMemory;
-    colours.set_low_bits(std::move(low));
-    image = std::move(colours);
+    image = colours;
     return Result::Done;
   }
   const DibView in = colours.view();

@@ -1,4 +1,3 @@
-#include <cmath>
 #include <vector>
 
 #include "imaging/bitmap/engine.h"
@@ -11,8 +10,8 @@ using namespace bitmap;
 namespace {
 
 // White is what lies above the threshold, or with `tie` on it.
-ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, double threshold, bool tie, uint8_t* white) {
-  const int below = static_cast<int>(100 * threshold) - tie;
+ROW_FUNCTION void whiten_row(const uint8_t* bgr, int width, int threshold, bool tie, uint8_t* white) {
+  const int below = 100 * threshold - tie;
   for (int x = 0; x < width; ++x)
     white[x] = luminance_in_hundredths(bgr[3 * x], bgr[3 * x + 1], bgr[3 * x + 2]) > below;
 }
@@ -21,27 +20,6 @@ ByteTable curve_table(const std::array<int32_t, 256>& curve) {
   ByteTable table;
   for (size_t i = 0; i < 256; ++i) table[i] = static_cast<uint8_t>(curve[i]);
   return table;
-}
-
-// Those of 16 bits; white is what lies above the threshold.
-Result binarize_samples(PackedDib& image, double threshold) {
-  PackedDib grey = image, result = PackedDib::create(image.width(), image.height(), 1);
-  if (!result || (image.bits() == 24 && dib_to_gray(grey) != Result::Done)) return Result::NoMemory;
-  const PackedDib low = grey.low_bits();
-  const DibView upper = grey.view(), lower = low.view();
-  const DibEdit out = result.edit();
-  const auto black = static_cast<int>(std::lround(threshold * kSamplesPerLevel));
-  platform::for_rows(out.height, [&](int first, int last) {
-    std::vector<uint8_t> white(static_cast<size_t>(out.width));
-    for (int y = first; y < last; ++y) {
-      for (int x = 0; x < out.width; ++x)
-        white[static_cast<size_t>(x)] = (upper.row(y)[x] << 8 | lower.row(y)[x]) > black;
-      pack_row(white.data(), out.width, 1, out.row(y));
-    }
-  });
-  result.set_resolution(image.resolution());
-  image = std::move(result);
-  return Result::Done;
 }
 
 }  // namespace
@@ -58,23 +36,17 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
   return map_values(image, tables[2], tables[1], tables[0]);
 }
 
-Result dib_stretch_range(PackedDib& image, double& low, double& high) {
+Result dib_stretch_range(PackedDib& image, int& low, int& high) {
   if (depth_of(image) == 0) return Result::Failed;
   if (high == low) high = low + 1;
-  const double samples = image.low_bits() ? kSamplesPerLevel : 1;
-  const Levels levels{static_cast<int>(std::lround(low * samples)), static_cast<int>(std::lround(high * samples))};
-  if (image.low_bits() && levels.low == 0 && levels.high == 65535) return Result::Unchanged;
-  const LevelScale scale = image.level_scale();
-  const Result done = stretch_values(image, levels, levels, levels);
-  if (done == Result::Done && scale) image.set_level_scale({scale.count(low), scale.count(high)});  // not rounded
-  return done;
+  return map_values(image, stretch_table({low, high}));
 }
 
-Result dib_auto_range(PackedDib& image, double& low, double& high) {
+Result dib_auto_range(PackedDib& image, int& low, int& high) {
   if (depth_of(image) == 0) return Result::Failed;
   const double samples = static_cast<double>(image.width()) * image.height();
-  Levels common{65535, 65535};
-  for (const auto& counts : count_samples(image)) {
+  Levels common{255, 255};
+  for (const Counts& counts : count_colours(image)) {
     const Levels levels =
         find_levels(counts, static_cast<int64_t>(samples * 0.5 / 100), static_cast<int64_t>(samples * 99.5 / 100));
     common = {std::min(common.low, levels.low), std::min(common.high, levels.high)};
@@ -85,13 +57,11 @@ Result dib_auto_range(PackedDib& image, double& low, double& high) {
     return Result::Unchanged;
   }
   low = common.low;
-  high = std::max(common.high, common.low + 1);
-  if (image.low_bits()) low /= kSamplesPerLevel, high /= kSamplesPerLevel;
+  high = common.high;
   return dib_stretch_range(image, low, high);
 }
 
-Result dib_binarize(PackedDib& image, double threshold) {
-  if (image.low_bits()) return binarize_samples(image, threshold);
+Result dib_binarize(PackedDib& image, int threshold) {
   const int depth = depth_of(image);
   if (depth == 0) return Result::Failed;
   const DibView in = image.view();
@@ -130,27 +100,18 @@ Result dib_binarize(PackedDib& image, double threshold) {
   return Result::Done;
 }
 
-double dib_median_threshold(const PackedDib& image) {
-  std::vector<int64_t> counts;
-  if (image.low_bits()) {
-    PackedDib grey = image;
-    if (image.bits() == 24 && dib_to_gray(grey) != Result::Done) return 0;
-    counts = std::move(count_samples(grey)[0]);
-  } else {
-    std::array<int32_t, 256> levels;
-    if (!dib_histogram(image, levels, kDibLuminance)) return 0;
-    counts.assign(levels.begin(), levels.end());
-  }
+int dib_median_threshold(const PackedDib& image) {
+  std::array<int32_t, 256> counts;
+  if (!dib_histogram(image, counts, kDibLuminance)) return 0;
   const int64_t half = int64_t{image.width()} * image.height() / 2;
   int64_t before = counts[0], up_to = before;
-  size_t level = 1;
+  int level = 1;
   for (;; ++level) {
-    up_to = before + counts[level];
-    if (up_to > half || level + 1 == counts.size()) break;
+    up_to = before + counts[static_cast<size_t>(level)];
+    if (up_to > half || level == 255) break;
     before = up_to;
   }
   // Only images without a table take the distance of the lower level by its amount.
   const int64_t below = image.bits() == 24 ? std::abs(half - before) : half - before;
-  if (below < up_to - half) --level;
-  return static_cast<double>(level) / (image.low_bits() ? kSamplesPerLevel : 1);
+  return below < up_to - half ? level - 1 : level;
 }

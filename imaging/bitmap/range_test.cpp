@@ -44,7 +44,7 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
 
 TEST(Range, Stretches) {
   PackedDib image = greys24(256, [](int x) { return x; });
-  double low = 50, high = 50;
+  int low = 50, high = 50;
   ASSERT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(high, 51);
   EXPECT_EQ(colour_of(image, 50, 0).r, 0);
@@ -73,77 +73,6 @@ TEST(Range, Stretches) {
   EXPECT_TRUE(flat.shares_with(before));
   EXPECT_EQ(low, 0);
   EXPECT_EQ(high, 255);
-}
-
-// The mean of many frames of a dark sky: all of it lies between two levels.
-TEST(Range, StretchesWhatLiesBetweenTwoLevels) {
-  PackedDib image = make24(4, 2, [](int, int) { return Colour{20, 20, 20}; });
-  image.set_low_bits(make24(4, 2, [](int x, int y) { return Colour{128 + 32 * x, 128, 128 + 16 * y}; }));
-  PackedDib turned = image, grey = image;
-  ASSERT_EQ(dib_crop(turned, 1, 0, 3, 1), Result::Done);  // as the picture stands, on its rows go from the bottom
-  for (const Change& turn : {Change(dib_flip_horizontal), Change(dib_flip_vertical), Change(dib_turn_90)})
-    ASSERT_EQ(turn(turned), Result::Done);
-  double low = 5120 / 257.0, high = 5631 / 257.0;
-  ASSERT_EQ(dib_to_gray(grey), Result::Done);
-  ASSERT_EQ(grey.bits(), 8);
-  for (PackedDib* picture : {&image, &turned, &grey}) ASSERT_EQ(dib_stretch_range(*picture, low, high), Result::Done);
-  EXPECT_EQ(colour_of(grey, 3, 1).g, (30 * 112 + 59 * 64 + 11 * 72) / 100);
-  ASSERT_EQ(dib_flip_vertical(grey), Result::Done);
-  EXPECT_EQ(grey.low_bits().bits(), 8);
-  for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 1).r, 64 + 16 * x) << x;
-  EXPECT_EQ(colour_of(image, 0, 1).b, 72);
-  // Columns 3, 2, 1 became rows from the top; the upper row is the left column.
-  for (int y = 0; y < 3; ++y) {
-    EXPECT_EQ(colour_of(turned, 0, 2 - y).r, colour_of(image, 3 - y, 0).r) << y;
-    EXPECT_EQ(colour_of(turned, 0, y).b, 72) << y;
-  }
-  ASSERT_TRUE(image.low_bits());
-  (void)image.edit();
-  EXPECT_FALSE(image.low_bits()) << "they belonged to other levels";
-}
-
-TEST(Range, InvertsSamplesOf16BitsAtEachDepth) {
-  PackedDib image = make_indexed(3, 1, 8, [](int x, int) { return 51 * x * x; });
-  image.set_low_bits(make_indexed(3, 1, 8, [](int x, int) { return 51 * x * x + x % 2; }));  // 0, 13108, 52428
-  image.set_level_scale({0, 4095});
-  ASSERT_EQ(dib_invert(image), Result::Done);
-  ASSERT_EQ(dib_set_bit_count(image, 24), Result::Done);
-  EXPECT_EQ(image.level_scale(), (LevelScale{0, 4095}));
-  for (const auto& [x, sample] : {std::pair(0, 65535), {1, 65535 - 13108}, {2, 65535 - 52428}}) {
-    const int level = sample >> 8, rest = sample & 255;
-    EXPECT_EQ(colour_of(image, x, 0), (Colour{level, level, level}));
-    EXPECT_EQ(colour_of(image.low_bits(), x, 0), (Colour{rest, rest, rest}));
-  }
-}
-
-TEST(Range, OfALevelStandsForTheSameNumberAsBefore) {
-  PackedDib image = make_indexed(4, 1, 8, [](int x, int) { return 40 * x; });
-  image.set_level_scale({0, 2550});
-  double low = 0, high = 120;
-  ASSERT_EQ(dib_stretch_range(image, low, high), Result::Done);
-  ASSERT_EQ(dib_to_levels(image), Result::Done);  // as files get it
-  EXPECT_EQ(image.level_scale(), (LevelScale{0, 1200}));
-  EXPECT_EQ(colour_of(image, 1, 0).g, 85);
-  ASSERT_EQ(dib_invert(image), Result::Done);
-  image.set_level_scale({1200, 0});
-  const LevelScale scales[] = {image.level_scale(), {0, 2550}};
-  ASSERT_EQ(dib_to_scale(image, dib_common_scale(scales)), Result::Done);
-  for (int x = 0; x < 4; ++x) EXPECT_EQ(colour_of(image, x, 0).g, 255 - 40 * x);  // as bright as it was
-}
-
-TEST(Range, FindsWhatLiesBetweenTwoLevels) {
-  double low = 0, high = 0;
-  const Change fits[] = {[&](PackedDib& image) { return dib_auto_range(image, low, high); },
-                         [](PackedDib& image) { return dib_auto_level(image, 0.005, 0.995); },
-                         [](PackedDib& image) { return dib_auto_contrast(image, 0.005, 0.995); }};
-  for (const Change& fit : fits) {
-    PackedDib image = greys24(50, [](int) { return 20; });
-    image.set_low_bits(greys24(50, [](int x) { return 100 + x; }));
-    ASSERT_EQ(fit(image), Result::Done);
-    for (int x : {0, 24, 48}) EXPECT_EQ(colour_of(image, x, 0).g, (65535 * x + 24) / 48 >> 8);
-  }
-  EXPECT_DOUBLE_EQ(low, 5220 / 257.0);
-  EXPECT_DOUBLE_EQ(high, 5268 / 257.0);
 }
 
 TEST(Range, Binarizes) {
@@ -176,19 +105,6 @@ TEST(Range, Binarizes) {
   EXPECT_EQ(values_of(bits), pixels);
   EXPECT_EQ(bits.view().table[0], 255);
   EXPECT_EQ(bits.view().table[4], 0);
-}
-
-TEST(Range, BinarizesDeepImagesToTheSample) {
-  for (const int depth : {8, 24}) {
-    const auto greys = [depth](const std::function<int(int)>& at) {
-      return depth == 24 ? greys24(50, at) : make_indexed(50, 2, 8, [&](int x, int) { return at(x); });
-    };
-    PackedDib image = greys([](int) { return 10; });
-    image.set_low_bits(greys([](int x) { return x; }));  // 2560 to 2609
-    EXPECT_EQ(dib_median_threshold(image), 2584 / 257.0);
-    ASSERT_EQ(dib_binarize(image, 2571 / 257.0), Result::Done);
-    for (const int x : {0, 11, 12, 49}) EXPECT_EQ(colour_of(image, x, 0).g, x > 11 ? 255 : 0) << depth << ' ' << x;
-  }
 }
 
 TEST(Range, MedianThresholdSplitsThePixels) {

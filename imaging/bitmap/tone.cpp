@@ -21,17 +21,6 @@ ByteTable make_table(const F& f) {
   return table;
 }
 
-// f(level) in place of each. A picture with 16 bits a sample has levels with fractions, as numbers of type double.
-template <class F>
-Result change_levels(PackedDib& image, const F& f) {
-  if (!image.low_bits()) return map_values(image, make_table(f));
-  std::vector<uint16_t> table(65536);
-  for (size_t i = 0; i < table.size(); ++i)
-    table[i] = static_cast<uint16_t>(
-        std::lround(kSamplesPerLevel * std::clamp<double>(f(static_cast<double>(i) / kSamplesPerLevel), 0, 255)));
-  return map_samples(image, table);
-}
-
 void shift_color_components(uint8_t* bgr, int amount) {
   for (int c = 0; c < 3; ++c) bgr[c] = to_byte(bgr[c] + amount);
 }
@@ -130,24 +119,23 @@ Result dib_brightness(PackedDib& image, int amount) {
   if (amount == 0) return Result::Unchanged;
   const int a = std::clamp(amount, -255, 254);
   const double gain = -255.0 / (255 - a) + 1;
-  return change_levels(image, [&](auto i) { return a < 0 ? i + a * i / 255 : i - static_cast<decltype(i)>(gain * i); });
+  return map_values(image, make_table([&](int i) { return a < 0 ? i + a * i / 255 : i - static_cast<int>(gain * i); }));
 }
 
 Result dib_contrast(PackedDib& image, int amount) {
   if (amount == 0) return Result::Unchanged;
   const int a = std::clamp(amount, -65280, 65280);  // beyond, all but 128 is black or white already
-  return change_levels(image, [&](auto i) { return i + a * (i - 128) / 255; });
+  return map_values(image, make_table([&](int i) { return i + a * (i - 128) / 255; }));
 }
 
 Result dib_gamma(PackedDib& image, double gamma) {
   if (!std::isfinite(gamma)) return Result::Failed;
   if (std::abs(gamma - 1) < 1e-8) return Result::Unchanged;
   const double scale = std::pow(255, gamma) / 255;
-  return change_levels(image, [&](auto i) {
-    using Level = decltype(i);
-    const double value = std::pow(i, gamma) / scale + (std::is_integral_v<Level> ? 0.5 : 0);
-    return value < 255 ? static_cast<Level>(value) : Level{255};
-  });
+  return map_values(image, make_table([&](int i) {
+                      const double value = std::pow(i, gamma) / scale + 0.5;
+                      return value < 255 ? static_cast<int>(value) : 255;
+                    }));
 }
 
 Result dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
@@ -182,25 +170,25 @@ Result dib_adjust_color(PackedDib& image, DibColorModel model, double first, dou
 Result dib_auto_level(PackedDib& image, double low_fraction, double high_bound) {
   if (depth_of(image) == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
-  const auto counts = count_samples(image);
-  std::array<Levels, 3> all;
+  const std::array<Counts, 3> counts = count_colours(image);
+  std::array<ByteTable, 3> tables;
   bool any = false;
   for (size_t c = 0; c < 3; ++c) {
     const Levels levels = find_levels(counts[c], share_of(samples, low_fraction), share_of(samples, high_bound));
     // A channel of one level has no range to stretch.
-    all[c] = levels.high > levels.low ? levels : Levels{0, static_cast<int>(counts[c].size()) - 1};
+    tables[c] = levels.high > levels.low ? stretch_table(levels) : make_table([](int i) { return i; });
     any |= levels.high > levels.low;
   }
-  return any ? stretch_values(image, all[0], all[1], all[2]) : Result::Unchanged;
+  return any ? map_values(image, tables[0], tables[1], tables[2]) : Result::Unchanged;
 }
 
 Result dib_auto_contrast(PackedDib& image, double low_fraction, double high_bound) {
   if (depth_of(image) == 0) return Result::Failed;
   const int64_t samples = int64_t{image.width()} * image.height();
-  Levels common{65535, 0};
-  for (const auto& counts : count_samples(image)) {
+  Levels common{255, 0};
+  for (const Counts& counts : count_colours(image)) {
     const Levels levels = find_levels(counts, share_of(samples, low_fraction), share_of(samples, high_bound));
     common = {std::min(common.low, levels.low), std::max(common.high, levels.high)};
   }
-  return common.high > common.low ? stretch_values(image, common, common, common) : Result::Unchanged;
+  return common.high > common.low ? map_values(image, stretch_table(common)) : Result::Unchanged;
 }

@@ -1,5 +1,3 @@
-#include <numeric>
-
 #include "imaging/bitmap/hls_color.h"
 #include "imaging/bitmap/testing_dib.h"
 
@@ -81,42 +79,6 @@ TEST(Tone, ColourModels) {
   EXPECT_EQ(dib_adjust_color(tinted, kDibHsi, std::numeric_limits<double>::quiet_NaN(), 0, 0), Result::Failed);
 }
 
-// Where a change makes the picture darker or flatter, no two samples of it fall together.
-TEST(Tone, DeepSamplesAreNotRoundedToLevels) {
-  DibCurves flat;
-  for (auto& curve : flat) std::iota(curve.begin(), curve.end(), 0);
-  for (size_t i = 0; i < 256; ++i) flat[0][i] = 50 + static_cast<int32_t>(i) / 3;
-  const struct {
-    Change change;
-    double (*wanted)(double level);
-  } cases[] = {
-      {[](PackedDib& image) { return dib_gamma(image, 2); }, [](double level) { return level * level / 255; }},
-      {[](PackedDib& image) { return dib_brightness(image, -51); }, [](double level) { return level * 0.8; }},
-      {[](PackedDib& image) { return dib_contrast(image, -51); }, [](double level) { return level * 0.8 + 25.6; }},
-      {[=](PackedDib& image) { return dib_apply_curves(image, flat); }, [](double level) { return 49.67 + level / 3; }},
-  };
-  for (const auto& c : cases) {
-    for (const bool colour : {false, true}) {
-      const auto greys = [&](int (*value)(int)) {
-        return colour ? make24(200, 1,
-                               [&](int x, int) {
-                                 return Colour{value(x), value(x), value(x)};
-                               })
-                      : make_indexed(200, 1, 8, [&](int x, int) { return value(x); });
-      };
-      PackedDib image = greys([](int x) { return 20 + x / 50; });
-      image.set_low_bits(greys([](int x) { return x % 50 * 5; }));
-      const PackedDib before = image;
-      ASSERT_EQ(c.change(image), Result::Done);
-      ASSERT_TRUE(image.low_bits());
-      const auto sample = [](const PackedDib& of, int x) {
-        return colour_of(of, x, 0).g << 8 | colour_of(of.low_bits(), x, 0).g;
-      };
-      for (int x = 0; x < 200; ++x) EXPECT_NEAR(sample(image, x), 257 * c.wanted(sample(before, x) / 257.0), 5) << x;
-    }
-  }
-}
-
 TEST(Tone, LargePicturesChangeAsTheirPartsDo) {
   for (const int colours : {1, 5000, 1 << 24}) {  // of few colours each is worked out once
     SCOPED_TRACE(colours);
@@ -196,7 +158,7 @@ TEST(Tone, AShortTableCountsItsOwnEntriesOnly) {
   EXPECT_EQ(dib_palette_size(levelled), 4 * 32);
   ASSERT_EQ(dib_auto_contrast(contrasted, 0.005, 0.995), Result::Done);
   EXPECT_EQ(index_of(contrasted, 0, 0), 0);
-  double low = 0, high = 0;
+  int low = 0, high = 0;
   ASSERT_EQ(dib_auto_range(image, low, high), Result::Done);
   EXPECT_EQ(low, 30);
 }

@@ -2,12 +2,6 @@
 
 #include "platform/memory.h"
 
-static uint64_t size_of(PackedDib image) {  // with its lower bits, and what lies behind them
-  uint64_t size = 0;
-  for (; image; image = image.low_bits()) size += image.block().size();
-  return size;
-}
-
 bool EdfImages::shape(int index, ImageShape& shape) {
   const PackedDib& image = images_[static_cast<size_t>(index)];
   if (!image) return false;
@@ -27,7 +21,7 @@ PackedDib EdfFiles::fetch(int index) {
   }
   PackedDib image = read_(paths_[place]);
   if (!image) return {};
-  const uint64_t size = size_of(image);
+  const uint64_t size = image.block().size();
   const platform::Lock hold(lock_);
   if (!decoded_[place] && held_ + size <= (held_ + platform::memory_available()) / 2) {
     decoded_[place] = image;
@@ -39,6 +33,6 @@ PackedDib EdfFiles::fetch(int index) {
 void EdfFiles::done(int index) {
   const platform::Lock hold(lock_);
   PackedDib& image = decoded_[static_cast<size_t>(index)];
-  held_ -= size_of(image);
+  held_ -= image.block().size();
   image = {};
 }

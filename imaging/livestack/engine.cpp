@@ -1,5 +1,6 @@
 #include "imaging/livestack/engine.h"
 
+#include <algorithm>
 #include <system_error>
 #include <utility>
 
@@ -71,20 +72,36 @@ ipex_livestack::Frame ipex_livestack::next_frame() {
   return frame;
 }
 
+// Of 16 bits a sample the upper 8 are shown, as of a live picture.
+static PackedDib picture_of(const cv::Mat& stack) {
+  if (stack.depth() == CV_8U) return ipex_mat_to_dib(stack);
+  cv::Mat bytes(stack.size(), CV_8UC3);
+  platform::for_rows(stack.rows, 64, [&](int first, int last) {
+    for (int y = first; y < last; ++y)
+      std::transform(stack.ptr<uint16_t>(y), stack.ptr<uint16_t>(y) + 3 * stack.cols, bytes.ptr(y),
+                     [](uint16_t sample) { return static_cast<uint8_t>(sample >> 8); });
+  });
+  return ipex_mat_to_dib(bytes);
+}
+
 void ipex_livestack::WorkerThread() {
   platform::Workers spare(platform::processor_count(), true);  // the live picture's loops go first
   Frame first = next_frame();
   Stacker stacker(settings_, std::move(first.picture), first.light);
   for (Frame frame; !(frame = next_frame()).picture.empty();) {
     LiveStackStatus status{};
+    PackedDib shown;
     spare.run([&] {
-      const Result result =
-          run_opencv([&] { status = stacker.stack(std::move(frame.picture), align, number, frame.light); }, &stopped_);
+      const auto stack = [&] {
+        status = stacker.stack(std::move(frame.picture), align, number, frame.light);
+        if (status == LiveStackStatus::Stacked) shown = picture_of(stacker.result());
+      };
+      const Result result = run_opencv(stack, &stopped_);
       if (result == Result::Done) return;
       status = settings_.type == Type::Planet ? LiveStackStatus::ValidationFailed : LiveStackStatus::TooFewMatches;
     });
     if (stopped_) return;
-    callback_(status, status == LiveStackStatus::Stacked ? stacker.result() : PackedDib(), stacker.light());
+    callback_(status, shown, stacker.light());
   }
 }
 

@@ -18,9 +18,6 @@ using enum LiveStackStatus;
 cv::Mat flat(int value, cv::Size size = {5, 4}) {
   return {size, CV_8UC3, cv::Scalar::all(value)};
 }
-cv::Mat shown(const Stacker& stacker) {
-  return ipex_mat_from_dib(stacker.result());
-}
 double rms(const cv::Mat& a, const cv::Mat& b, int margin = 0) {
   const cv::Rect inner(margin, margin, a.cols - 2 * margin, a.rows - 2 * margin);
   return cv::norm(a(inner), b(inner)) / std::sqrt(3.0 * inner.area());
@@ -81,7 +78,7 @@ TEST(LiveStack, AdditiveSumsAWindowAndAverageAllFrames) {
     Stacker stacker(c.settings, flat(10));
     for (const Step& step : c.steps) {
       ASSERT_EQ(stacker.stack(flat(step.frame), false, step.number), Stacked);
-      EXPECT_EQ(rms(shown(stacker), flat(step.result)), 0) << step.result;
+      EXPECT_EQ(rms(stacker.result(), flat(step.result)), 0) << step.result;
     }
   }
 }
@@ -89,7 +86,7 @@ TEST(LiveStack, AdditiveSumsAWindowAndAverageAllFrames) {
 TEST(LiveStack, TheMeanStillMovesAfterManyFrames) {
   Stacker stacker({Mode::Average}, flat(10));
   for (int i = 1; i < 400; ++i) stacker.stack(flat(i < 200 ? 10 : 20), false, 1);
-  EXPECT_EQ(rms(shown(stacker), flat(15)), 0);
+  EXPECT_EQ(rms(stacker.result(), flat(15)), 0);
 }
 
 TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
@@ -116,16 +113,6 @@ TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
   }
 }
 
-TEST(LiveStack, TheMeanHasSixteenBits) {
-  Stacker stacker({Mode::Average}, flat(10));
-  for (const auto& [frame, sample] : {std::pair{11, 2699}, {11, 2741}}) {  // 257 times the mean
-    stacker.stack(flat(frame), false, 1);
-    const PackedDib low = stacker.result().low_bits();
-    ASSERT_TRUE(low);
-    EXPECT_EQ(stacker.result().view().row(3)[14] << 8 | low.view().row(3)[14], sample);
-  }
-}
-
 TEST(LiveStack, DeepFramesKeepAllBits) {
   for (const auto& [mode, sample] : {std::pair{Mode::Average, 0x0FAA}, {Mode::Additive, 2 * 0x0FAA}}) {
     for (const Type type : {Type::DeepSky, Type::Planet}) {
@@ -138,10 +125,8 @@ TEST(LiveStack, DeepFramesKeepAllBits) {
       };
       Stacker stacker({mode, type}, frame(0));
       for (const int drift : {3, 6}) ASSERT_EQ(stacker.stack(frame(drift), true, 1), Stacked);
-      const PackedDib stack = stacker.result(), low = stack.low_bits();
-      ASSERT_TRUE(low);
-      std::vector<int> samples;
-      for (int x = 0; x < 300; ++x) samples.push_back(stack.view().row(150)[x] << 8 | low.view().row(150)[x]);
+      const cv::Mat row = stacker.result().row(150);
+      std::vector<uint16_t> samples(row.ptr<uint16_t>(), row.ptr<uint16_t>() + 300);
       std::ranges::nth_element(samples, samples.begin() + 150);
       EXPECT_NEAR(samples[150], sample, 1);
     }
@@ -158,7 +143,7 @@ TEST(LiveStack, APlanetIsShiftedAndTheReferenceFillsTheRest) {
     const cv::Rect whole({}, frame.size());
     const cv::Mat expected = reference.clone();
     expected(whole & (whole - by)) += cv::Scalar::all(1);
-    EXPECT_EQ(rms(shown(stacker), expected), 0) << by;
+    EXPECT_EQ(rms(stacker.result(), expected), 0) << by;
   }
 }
 
@@ -203,8 +188,8 @@ TEST(LiveStack, DeepSkyTakesItsOwnFieldAndNoOther) {
     for (int seed = 2; seed < 12; ++seed)
       EXPECT_EQ(stacker.stack(Field{.seed = seed, .stars = stars}.frame(), true, 1), TooFewMatches) << seed;
     EXPECT_EQ(stacker.stack(Field{.stars = 3}.frame(), true, 1), TooFewStars);
-    EXPECT_LT(rms(shown(stacker), field.frame(), 10), rms(turned.frame(), field.frame(), 10) / 10);
-    EXPECT_EQ(shown(stacker).at<cv::Vec3b>(150, 399), cv::Vec3b());  // where the frame doesn't reach
+    EXPECT_LT(rms(stacker.result(), field.frame(), 10), rms(turned.frame(), field.frame(), 10) / 10);
+    EXPECT_EQ(stacker.result().at<cv::Vec3b>(150, 399), cv::Vec3b());  // where the frame doesn't reach
   }
 }
 
@@ -215,7 +200,7 @@ TEST(LiveStack, TheMeanKeepsItsSkyWhereTheFieldHasDriftedFrom) {
     ASSERT_EQ(stacker.stack(drifted.frame(), true, 1), Stacked);
   }
   double darkest = 0;
-  cv::minMaxLoc(shown(stacker).reshape(1), &darkest);
+  cv::minMaxLoc(stacker.result().reshape(1), &darkest);
   EXPECT_EQ(darkest, 40);
 }
 
@@ -277,7 +262,7 @@ TEST(LiveStack, EveryClearFrameOfANightIsStackedWhereItBelongs) {
       Field ideal = field(first);
       ideal.hot_pixels = 0;
       ideal.noise = 0;
-      EXPECT_LT(rms(shown(stacker), ideal.frame(), 100), 4);
+      EXPECT_LT(rms(stacker.result(), ideal.frame(), 100), 4);
     }
   }
 }
@@ -363,7 +348,7 @@ TEST(LiveStack, TheBrightnessLimitHoldsTheWindow) {
   frame.at<cv::Vec3b>(1, 1) = {255, 255, 255};
   Stacker stacker({.brightness_limit = true}, frame);
   for (int i = 0; i < 10; ++i) stacker.stack(frame, false, 20);
-  EXPECT_EQ(shown(stacker).at<cv::Vec3b>(3, 3)[0], 200);
+  EXPECT_EQ(stacker.result().at<cv::Vec3b>(3, 3)[0], 200);
 }
 
 TEST(LiveStack, DewarpTakesOutWhatTheAirBends) {
@@ -377,7 +362,7 @@ TEST(LiveStack, DewarpTakesOutWhatTheAirBends) {
   };
   Stacker stacker({.dewarp = true}, pattern(0));
   ASSERT_EQ(stacker.stack(pattern(1), false, 1), Stacked);
-  EXPECT_LT(rms(shown(stacker), pattern(0), 4), rms(pattern(1), pattern(0), 4) / 3);
+  EXPECT_LT(rms(stacker.result(), pattern(0), 4), rms(pattern(1), pattern(0), 4) / 3);
 }
 
 void push(ipex_livestack& engine, int value, cv::Size size = {1, 4}) {  // rows of 3 bytes in 4

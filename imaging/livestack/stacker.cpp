@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/dewarp.h"
 #include "imaging/livestack/grey.h"
 #include "imaging/livestack/star_matcher.h"
@@ -48,7 +47,7 @@ LiveStackStatus Stacker::stack(cv::Mat frame, bool align, int number, const Ligh
 }
 
 void Stacker::begin_with(const cv::Mat& frame, const Light& light) {
-  if (result_) return;
+  if (!result().empty()) return;
   reference_ = frame;
   reference_known_ = false;
   stars_.clear();
@@ -96,9 +95,9 @@ LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, const Light& light, bool a
 
 void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   if (settings_.mode == Mode::Average) {
-    if (!result_) sum_.seed(reference_);
-    result_ = sum_.mean_with(frame);
-    reference_ = sum_.mean();
+    if (result().empty()) sum_.seed(reference_);
+    sum_.mean_with(frame);
+    reference_ = result();
     reference_known_ = false;
     ++light_.frames;
     if (light.exposure != light_.exposure) light_.exposure = {};
@@ -109,7 +108,7 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   const uint64_t size = frame.total() * frame.elemSize(), held = sum_.window_length() * size;
   const bool full = held + size > (held + platform::memory_available()) / 2;  // others need the rest
   if (over_bright_ || full) length = std::clamp<size_t>(sum_.window_length(), 1, length);
-  result_ = sum_.SumWindow(frame, length);
+  sum_.SumWindow(frame, length);
   window_.push_back(light);
   while (window_.size() > sum_.window_length()) window_.pop_front();
   light_ = {.began = window_.front().began,
@@ -122,7 +121,7 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
     light_.exposure += one.exposure;
     if (one.gain != light.gain) light_.gain = 0;
   }
-  if (settings_.brightness_limit) over_bright_ = over_bright(ipex_mat_over(result_.view()));
+  if (settings_.brightness_limit) over_bright_ = over_bright(result());
 }
 
 }  // namespace livestack

@@ -18,8 +18,8 @@ class Stacker {
   // Frames are CV_8UC3 or CV_16UC3, as the reference is, and of its size. They are kept or changed.
   Stacker(const Settings&, cv::Mat reference, const Light& = {});
   LiveStackStatus stack(cv::Mat frame, bool align, int number, const Light& = {});
-  const PackedDib& result() const { return result_; }  // null until a frame was stacked
-  const Light& light() const { return light_; }        // of the result
+  const cv::Mat& result() const { return sum_.result(); }  // like a frame; empty until one was stacked
+  const Light& light() const { return light_; }            // of the result
 
  private:
   // Both put the registered frame in the place of the given one.
@@ -35,7 +35,6 @@ class Stacker {
   ShiftFinder finder_;
   std::vector<cv::Point2f> stars_;
   FrameSum sum_;
-  PackedDib result_;
   Light light_;               // until there is a result: of the reference
   std::deque<Light> window_;  // Additive: of the frames in the sum
   std::optional<float> quality_threshold_;

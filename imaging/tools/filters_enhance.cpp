@@ -11,8 +11,6 @@
 
 namespace {
 
-// Level, here and below: uchar, or float of a picture with deeper samples.
-template <class Level>
 void local_color_correction_mat(const cv::Mat& from, cv::Mat& to, int strength) {
   cv::Mat surroundings;
   from.convertTo(surroundings, CV_32F, 1 / 255.0);
@@ -20,35 +18,32 @@ void local_color_correction_mat(const cv::Mat& from, cv::Mat& to, int strength) 
   platform::for_rows(from.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       stop_if_cancelled();
-      const Level* in = from.ptr<Level>(y);
+      const uchar* in = from.ptr(y);
       const float* around = surroundings.ptr<float>(y);
-      Level* out = to.ptr<Level>(y);
+      uchar* out = to.ptr(y);
       for (int x = 0; x < from.cols; ++x) {
         const auto exponent = static_cast<float>(std::exp2(2.0 * around[x] - 1));
-        out[x] = cv::saturate_cast<Level>(std::pow(static_cast<float>(in[x]) / 255, exponent) * 255);
+        out[x] = cv::saturate_cast<uchar>(std::pow(static_cast<float>(in[x]) / 255, exponent) * 255);
       }
     }
   });
 }
 
-// Differences from the blurred image grow, those below the threshold stay: whole levels, so 1 lets all grow.
-template <class Level, class Sum>
-ROW_FUNCTION void sharpen_row(const Level* in, const Level* blurred, int count, Sum threshold, Sum amount, Level* out) {
+// Differences from the blurred image grow, those below the threshold stay.
+ROW_FUNCTION void sharpen_row(const uint8_t* in, const uint8_t* blurred, int count, int threshold, int amount,
+                              uint8_t* out) {
   for (int i = 0; i < count; ++i) {
-    const Sum difference = in[i] - blurred[i], more = std::abs(difference) <= threshold - 1 ? 0 : difference * amount;
-    out[i] = static_cast<Level>(std::clamp<Sum>(in[i] + more, 0, 255));
+    const int difference = in[i] - blurred[i], more = std::abs(difference) < threshold ? 0 : difference * amount;
+    out[i] = static_cast<uint8_t>(std::clamp(in[i] + more, 0, 255));
   }
 }
 
-template <class Level, class Sum>
-void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, Sum threshold, Sum amount) {
-  const int reach = 3 * std::max(radius, 1);
+void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshold, int amount) {
   cv::Mat blurred;
-  cv::GaussianBlur(from, blurred, cv::Size(2 * reach + 1, 2 * reach + 1), std::max(radius, 1));
+  cv::GaussianBlur(from, blurred, cv::Size(), std::max(radius, 1));
   platform::for_rows(from.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y)
-      sharpen_row(from.ptr<Level>(y), blurred.ptr<Level>(y), from.cols * from.channels(), threshold, amount,
-                  to.ptr<Level>(y));
+      sharpen_row(from.ptr(y), blurred.ptr(y), from.cols * from.channels(), threshold, amount, to.ptr(y));
   });
 }
 
@@ -62,7 +57,7 @@ Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_
     for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
     smooth_between_edges(planes, kind == kSmoothNormalizedConvolution, static_cast<float>(sigma_s),
                          static_cast<float>(sigma_r) / 100);
-    for (cv::Mat& plane : planes) plane.convertTo(plane, from.depth(), 255);
+    for (cv::Mat& plane : planes) plane.convertTo(plane, CV_8U, 255);
     cv::merge(planes, to);
   });
 }
@@ -82,32 +77,24 @@ Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
     cv::addWeighted(lightness, 3 * 255, smooth[0], -2 * 255, 0, lightness);
     cv::insertChannel(lightness, colours, 0);
     cv::cvtColor(colours, colours, cv::COLOR_Lab2BGR);
-    colours.convertTo(to, from.depth(), 255);
+    colours.convertTo(to, CV_8U, 255);
   });
 }
 
 Result ipex_local_color_correction(PackedDib& image, int strength) {
-  return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2}, [&](const cv::Mat& from, cv::Mat& to) {
-    (from.depth() == CV_8U ? local_color_correction_mat<uchar> : local_color_correction_mat<float>)(from, to, strength);
-  });
+  return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2},
+                      [&](const cv::Mat& from, cv::Mat& to) { local_color_correction_mat(from, to, strength); });
 }
 
 Result ipex_clahe(PackedDib& image, int strength) {
-  PackedDib bytes = image;  // with deeper samples the library clips by other rules
-  bytes.set_low_bits({});
-  const PlaneOf lightness{cv::COLOR_BGR2Lab, cv::COLOR_Lab2BGR, 0};
-  const Result done = filter_plane(bytes, lightness, [&](const cv::Mat& from, cv::Mat& to) {
+  return filter_plane(image, {cv::COLOR_BGR2Lab, cv::COLOR_Lab2BGR, 0}, [&](const cv::Mat& from, cv::Mat& to) {
     cv::createCLAHE(strength / 20.0, cv::Size(8, 8))->apply(from, to);
   });
-  if (done == Result::Done) image = std::move(bytes);
-  return done;
 }
 
 Result ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount) {
-  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
-    if (from.depth() == CV_8U) return unsharp_mask_mat<uchar, int>(from, to, radius, threshold, amount);
-    unsharp_mask_mat<float, float>(from, to, radius, static_cast<float>(threshold), static_cast<float>(amount));
-  });
+  return filter_image(image, false,
+                      [&](const cv::Mat& from, cv::Mat& to) { unsharp_mask_mat(from, to, radius, threshold, amount); });
 }
 
 Result ipex_laplacian_sharpen(PackedDib& image) {

@@ -5,10 +5,8 @@
 #include <opencv2/core/ocl.hpp>
 #include <opencv2/imgproc.hpp>
 #include <opencv2/photo.hpp>
-#include <set>
 
 #include "imaging/bitmap/bridge.h"
-#include "imaging/bitmap/engine.h"
 #include "imaging/tools/wide_blur.h"
 #include "platform/parallel.h"
 
@@ -100,71 +98,15 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
   }
 }
 
-// CV_16U, stored as the upper and the lower bytes.
-PackedDib deep_picture(const cv::Mat& samples) {
-  PackedDib image = PackedDib::create(samples.cols, samples.rows, 8 * samples.channels());
-  image.set_low_bits(image);
-  EXPECT_EQ(ipex_map_samples(image, image, [&](const cv::Mat&, cv::Mat& to) { samples.copyTo(to); }), Result::Done);
-  return image;
-}
-cv::Mat samples_of(const PackedDib& image) {
-  cv::Mat samples;
-  PackedDib copy = image;
-  EXPECT_EQ(ipex_map_samples(image, copy, [&](const cv::Mat& from, cv::Mat&) { from.copyTo(samples); }), Result::Done);
-  return samples;
-}
-
-TEST(Filters, KeepSamplesOf16Bits) {
-  std::vector<Tool> tools(std::begin(kTools), std::end(kTools));
-  tools.push_back({"kernel", [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("gauss 5x5"), 2, 8); }});
-  tools.push_back({"bias", [](PackedDib& i) { return dib_convolve(i, *dib_builtin_kernel("sculpt "), 1, 10); }});
-  tools.push_back({"median", [](PackedDib& i) { return dib_rank_filter(i, 3, 2, 50); }});
-  tools.push_back({"erosion", [](PackedDib& i) { return dib_erode(i, *dib_builtin_kernel("Cross 3x3"), 1); }});
-  tools.push_back({"edges", [](PackedDib& i) { return dib_edge_filter(i, kSizeSmall, 1, 10, kEdgeSobel); }});
-  tools.push_back({"equalization", [](PackedDib& i) { return dib_equalize(i, kEqualizeLinear); }});
-  const cv::Mat colours = scene(61, 40);
-  cv::Mat grey, samples;
-  cv::cvtColor(colours, grey, cv::COLOR_BGR2GRAY);
-  for (const Tool& tool : tools) {
-    for (const cv::Mat& levels : {colours, grey}) {
-      SCOPED_TRACE(std::string(tool.name) + (levels.channels() == 1 ? ", grey" : ", colour"));
-      // The same levels become the same, but for what the others lose by rounding.
-      levels.convertTo(samples, CV_16U, 257);
-      PackedDib deep = deep_picture(samples), plain = deep;
-      plain.set_low_bits({});
-      ASSERT_EQ(tool.run(deep), Result::Done);
-      ASSERT_EQ(tool.run(plain), Result::Done);
-      const cv::Mat upper = ipex_mat_from_dib(deep), expected = ipex_mat_from_dib(plain);
-      EXPECT_LE(cv::norm(upper, expected, cv::NORM_L1), static_cast<double>(3 * upper.total()));
-      // A picture that lies within one level keeps what it shows.
-      levels.convertTo(samples, CV_16U, 1, 40 * 256);
-      deep = deep_picture(samples);
-      deep.set_level_scale({0, 4095});
-      ASSERT_EQ(tool.run(deep), Result::Done);
-      const bool bytes_alone = std::string("clahe") == tool.name;
-      EXPECT_EQ(!deep.low_bits(), bytes_alone);
-      if (bytes_alone) continue;
-      EXPECT_EQ(deep.level_scale(), (LevelScale{0, 4095}));
-      samples = samples_of(deep).reshape(1);
-      EXPECT_GT(std::set<int>(samples.begin<ushort>(), samples.end<ushort>()).size(), 20u);
-    }
-  }
-}
-
-// Files of monochrome cameras would get three planes.
 TEST(Filters, LeaveNoTracesOfColour) {
   cv::Mat levels;
   cv::cvtColor(scene(61, 40), levels, cv::COLOR_BGR2GRAY);
   cv::cvtColor(levels, levels, cv::COLOR_GRAY2BGR);
-  levels.convertTo(levels, CV_16U, 251);
   for (const Tool& tool : kTools) {
-    PackedDib image = deep_picture(levels);
+    PackedDib image = ipex_mat_to_dib(levels);
     ASSERT_EQ(tool.run(image), Result::Done);
-    for (const PackedDib& bytes : {image, image.low_bits()}) {
-      if (!bytes) continue;
-      EXPECT_TRUE(channel(bytes, 0) == channel(bytes, 1)) << tool.name;
-      EXPECT_TRUE(channel(bytes, 1) == channel(bytes, 2)) << tool.name;
-    }
+    EXPECT_TRUE(channel(image, 0) == channel(image, 1)) << tool.name;
+    EXPECT_TRUE(channel(image, 1) == channel(image, 2)) << tool.name;
   }
 }
 
@@ -226,21 +168,6 @@ TEST(Filters, NonLocalMeansShowsNoTiles) {
   PackedDib image = ipex_mat_to_dib(from);
   ASSERT_EQ(ipex_nlm_denoise(image, 20, 9, 5, 15), Result::Done);
   EXPECT_EQ(cv::norm(ipex_mat_from_dib(image), expected, cv::NORM_INF), 0);
-}
-
-TEST(Filters, NonLocalMeansKeepsALoneBeadInAnyDepth) {
-  cv::Mat levels(60, 80, CV_8U, cv::Scalar(8)), samples;
-  cv::randu(levels.rowRange(0, 20), 6, 12);
-  levels.at<uchar>(30, 40) = 156;
-  levels.convertTo(samples, CV_16U, kSamplesPerLevel);
-  PackedDib deep = deep_picture(samples), plain = deep;
-  plain.set_low_bits({});
-  for (PackedDib* const image : {&deep, &plain}) ASSERT_EQ(ipex_nlm_denoise(*image, 3, 3, 13, 7), Result::Done);
-  samples_of(deep).convertTo(samples, CV_32F, 1. / kSamplesPerLevel);
-  cv::extractChannel(ipex_mat_from_dib(plain), levels, 0);
-  levels.convertTo(levels, CV_32F);
-  EXPECT_GT(samples.at<float>(30, 40), 150);
-  EXPECT_LT(cv::norm(samples, levels, cv::NORM_INF), 1);
 }
 
 TEST(Filters, AgreeWithTheLibrary) {

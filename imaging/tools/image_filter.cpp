@@ -17,21 +17,6 @@ bool has_colours(const cv::Mat& levels) {
   return false;
 }
 
-// Samples of 16 bits are levels with fractions.
-Result filter_samples(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
-  Result result = Result::Done;
-  const Result done = run_opencv([&] {
-    result = ipex_map_samples(image, image, [&](const cv::Mat& samples, cv::Mat& filtered) {
-      cv::Mat from, to(samples.size(), CV_32FC(samples.channels()));
-      samples.convertTo(from, CV_32F, 1.0 / kSamplesPerLevel);
-      filter(from, to);
-      CV_Assert(to.size() == from.size() && to.type() == from.type());
-      to.convertTo(filtered, CV_16U, kSamplesPerLevel);
-    });
-  });
-  return done == Result::Done ? result : done;
-}
-
 }  // namespace
 
 Result filter_image(PackedDib& image, bool colours,
@@ -51,11 +36,6 @@ Result filter_image(PackedDib& image, bool colours,
     Result done = dib_set_bit_count(levels, 24);
     if (done == Result::Done) done = filter_image(levels, true, filter);
     if (done == Result::Done) done = dib_to_gray(levels);
-    if (done == Result::Done) image = std::move(levels);
-    return done;
-  }
-  if (levels.low_bits()) {
-    const Result done = filter_samples(levels, filter);
     if (done == Result::Done) image = std::move(levels);
     return done;
   }

@@ -168,10 +168,13 @@ PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vecto
   cv::Mat mask(size, CV_8U, coverage.data());
   cv::warpPerspective(cv::Mat(size, CV_8U, cv::Scalar(255)), mask, homography, size);
   cv::compare(mask, 255, mask, cv::CMP_EQ);  // a pixel that took in any of the black has no data
-  return ipex_mapped(image, [&](const cv::Mat& samples, cv::Mat& out) {
-    cv::warpPerspective(samples, out, homography, size, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    out.setTo(0, mask == 0);
-  });
+  PackedDib moved = PackedDib::create_like(image, size.width, size.height);
+  const DibEdit rows = moved.edit();
+  if (!rows.rows) throw std::bad_alloc();
+  cv::Mat out(size, CV_8UC3, rows.rows, rows.stride);
+  cv::warpPerspective(ipex_mat_over(image.view()), out, homography, size, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+  out.setTo(0, mask == 0);
+  return moved;
 }
 
 struct RegistrationMatcher::State {

@@ -1,7 +1,6 @@
 // Adaptive multi-scale retinex: each pixel against surroundings of three sizes, mixed by its own brightness.
 #include <array>
 #include <cmath>
-#include <limits>
 #include <mutex>
 #include <opencv2/imgproc.hpp>
 
@@ -13,7 +12,7 @@
 
 namespace {
 
-using Levels = std::vector<double>;  // for each value of a sample
+using Levels = std::array<double, 256>;
 
 template <class F>
 void for_pixels(const cv::Mat& m, F&& f) {  // f(y, x)
@@ -25,27 +24,16 @@ void for_pixels(const cv::Mat& m, F&& f) {  // f(y, x)
   });
 }
 
-// Sample: uchar, or ushort of a picture with deeper samples.
-template <class Sample>
-constexpr int kWhite = std::numeric_limits<Sample>::max();
-
-template <class Sample, class F>
-Levels levels_of(F&& f) {  // f(level), which is 0..255 with fractions
-  Levels levels(size_t{kWhite<Sample>} + 1);
-  for (int v = 0; v <= kWhite<Sample>; ++v) levels[static_cast<size_t>(v)] = f(v * 255.0 / kWhite<Sample>);
-  return levels;
-}
-
 // Logarithm of brightness against that of its surroundings.
-template <class Sample>
 cv::Mat amsr_single_scale_retinex(const cv::Mat& plane, double sigma) {
-  const Levels logs = levels_of<Sample>([](double level) { return std::log(std::max(level, 1.0)); });
+  Levels logs;
+  for (int v = 0; v < 256; ++v) logs[static_cast<size_t>(v)] = std::log(std::max(v, 1));
   cv::Mat result;
-  plane.convertTo(result, CV_64F, 255.0 / kWhite<Sample>);
+  plane.convertTo(result, CV_64F);
   wide_blur(result, 0, sigma);
   for_pixels(plane, [&](int y, int x) {
     double& r = result.at<double>(y, x);
-    r = logs[plane.at<Sample>(y, x)] - std::log(std::max(r, 1.0));
+    r = logs[plane.at<uchar>(y, x)] - std::log(std::max(r, 1.0));
   });
   return result;
 }
@@ -95,51 +83,42 @@ void amsr_percentile_stretch(cv::Mat& m) {
 }
 
 // How much a brightness belongs to the band around another.
-template <class Sample>
 Levels amsr_band_weight(int centre) {
   constexpr float kFactor = -1.f / 2048;  // a width of 32 levels
-  return levels_of<Sample>(
-      [&](double level) { return std::exp((level - centre) * (level - centre) * double{kFactor}); });
+  Levels weights;
+  for (int v = 0; v < 256; ++v)
+    weights[static_cast<size_t>(v)] = std::exp((v - centre) * (v - centre) * double{kFactor});
+  return weights;
 }
 
-template <class Sample>
 void amsr_mat(const cv::Mat& from, cv::Mat& to) {
   // Middle-dark pixels mostly take the fine scale, middle-bright ones the medium one, the rest the coarse one.
   struct Scale {
     double sigma;
     Levels weights;
   };
-  Scale scales[] = {
-      {15, amsr_band_weight<Sample>(96)}, {80, amsr_band_weight<Sample>(160)}, {250, amsr_band_weight<Sample>(32)}};
-  const Levels bright = amsr_band_weight<Sample>(224);
-  for (size_t v = 0; v < bright.size(); ++v) scales[2].weights[v] = std::max(scales[2].weights[v], bright[v]);
+  Scale scales[] = {{15, amsr_band_weight(96)}, {80, amsr_band_weight(160)}, {250, amsr_band_weight(32)}};
+  const Levels bright = amsr_band_weight(224);
+  for (size_t v = 0; v < 256; ++v) scales[2].weights[v] = std::max(scales[2].weights[v], bright[v]);
 
   cv::Mat sum;
-  from.convertTo(sum, CV_64F, 255.0 / kWhite<Sample>);
+  from.convertTo(sum, CV_64F);
   for (const Scale& scale : scales) {
-    cv::Mat stretched = amsr_single_scale_retinex<Sample>(from, scale.sigma);
+    cv::Mat stretched = amsr_single_scale_retinex(from, scale.sigma);
     amsr_percentile_stretch(stretched);
     for_pixels(from, [&](int y, int x) {
-      sum.at<double>(y, x) += scale.weights[from.at<Sample>(y, x)] * stretched.at<double>(y, x);
+      sum.at<double>(y, x) += scale.weights[from.at<uchar>(y, x)] * stretched.at<double>(y, x);
     });
   }
-  Levels whole(bright.size());
-  for (size_t v = 0; v < whole.size(); ++v)
-    whole[v] = 1 + scales[0].weights[v] + scales[1].weights[v] + scales[2].weights[v];
+  Levels whole;
+  for (size_t v = 0; v < 256; ++v) whole[v] = 1 + scales[0].weights[v] + scales[1].weights[v] + scales[2].weights[v];
   for_pixels(from, [&](int y, int x) {
-    const double level = sum.at<double>(y, x) / whole[from.at<Sample>(y, x)];
-    to.at<Sample>(y, x) = cv::saturate_cast<Sample>(level * (kWhite<Sample> / 255));
+    to.at<uchar>(y, x) = cv::saturate_cast<uchar>(sum.at<double>(y, x) / whole[from.at<uchar>(y, x)]);
   });
 }
 
 }  // namespace
 
 Result ipex_amsr(PackedDib& image) {
-  return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2}, [](const cv::Mat& from, cv::Mat& to) {
-    if (from.depth() == CV_8U) return amsr_mat<uchar>(from, to);
-    cv::Mat samples, result(from.size(), CV_16U);
-    from.convertTo(samples, CV_16U, kSamplesPerLevel);
-    amsr_mat<ushort>(samples, result);
-    result.convertTo(to, CV_32F, 1.0 / kSamplesPerLevel);
-  });
+  return filter_plane(image, {cv::COLOR_BGR2HSV, cv::COLOR_HSV2BGR, 2}, amsr_mat);
 }

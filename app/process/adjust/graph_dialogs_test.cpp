@@ -9,8 +9,6 @@
 #include <random>
 
 #include "app/base/app_state.h"
-#include "app/imagewin/dib_image.h"
-#include "app/imagewin/save_image.h"
 #include "app/process/adjust/curve_control.h"
 #include "app/process/adjust/curve_table.h"
 #include "app/process/adjust/level_graph.h"
@@ -18,7 +16,6 @@
 #include "app/process/edit/testing_commands.h"
 #include "app/process/plots/gradient_strip.h"
 #include "lintavo/lintavo.h"
-#include "morvessa/deep_samples.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -158,119 +155,12 @@ TEST_F(GraphDialogs, curve_previews_from_the_start_and_cancel_returns_to_the_las
   EXPECT_EQ(names(view).size(), 3u);
 }
 
-TEST_F(GraphDialogs, a_threshold_of_deeper_samples_is_typed_as_they_count) {
-  PackedDib image = random_image(32, 24, 8);
-  image.set_level_scale({0, 4095});
-  CScopeView& view = open(image);
-  run(view, Cmd::Binary, [](ui::Dialog& dialog) { type(dialog, "threshold", "2000"), click(dialog, "ok"); });
-  EXPECT_THAT(names(view), ElementsAre("Open", "Binary: 2007"));  // the nearest level
-  EXPECT_EQ(dib_binarize(image, 125), Result::Done);
-  EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(image));
-}
-
-TEST_F(GraphDialogs, a_range_of_16_bits_is_taken_to_the_sample) {
-  const auto greys = [](std::array<int, 3> of) {
-    return testing_dib::make24(3, 1, [of](int x, int) {
-      const int grey = of[static_cast<size_t>(x)];
-      return Colour{grey, grey, grey};
-    });
-  };
-  PackedDib image = greys({10, 10, 11});
-  image.set_low_bits(greys({140, 241, 84}));  // 2700, 2801, 2900
-  image.set_level_scale({0, 65535});
-  CScopeView& view = open(image);
-  run(view, Cmd::Range, [](ui::Dialog& dialog) {
-    type(dialog, "low", "2700"), type(dialog, "high", "2900");
-    click(dialog, "ok");
-  });
-  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2900"));
-  EXPECT_EQ(bytes_of(view.image()), bytes_of(greys({0, 129, 255})));
-  EXPECT_EQ(pixel_text(view.image(), {1, 0}), "2801, 2801, 2801");  // the numbers stay
-  undo(view);
-  run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
-  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 2700 2899"));
-
-  image.set_level_scale({0, 0.9514});  // shown as 0.951
-  CScopeView& real = open(image);
-  run(real, Cmd::Range, [](ui::Dialog& dialog) {
-    QTest::keyClick(ui::control<QWidget>(dialog, "high"), Qt::Key_Return);
-    click(dialog, "ok");
-  });
-  EXPECT_EQ(real.image().level_scale(), image.level_scale());
-}
-
-TEST_F(GraphDialogs, a_range_reaches_what_a_file_has_above_white) {
-  PackedDib image = testing_dib::make_indexed(4, 1, 8, [](int x, int) { return std::min(100 * x, 255); });
-  image.set_low_bits(image);
-  image.set_level_scale({100, 1120});  // a level is 4
-  const float samples[] = {0, 501, 900, 20100.5};
-  morvessa::keep_own_samples(image, [&](int, std::span<float> row) { std::ranges::copy(samples, row.begin()); });
-  CScopeView& view = open(image);
-  EXPECT_TRUE(save_notes(view).join(' ').contains("set Low to 0 and High to 20100.5 in"));
-  run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "20100.5"), click(dialog, "ok"); });
-  EXPECT_THAT(names(view), ElementsAre("Open", "Range: 100 20101"));
-  EXPECT_TRUE(save_notes(view).join(' ').contains("outside 100 to 20101"));
-  EXPECT_EQ(pixel_text(view.image(), {0, 0}) + ' ' + pixel_text(view.image(), {1, 0}), "0 501");
-  EXPECT_EQ(view.image().level_scale().white, 20100.5);
-  EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 5, 10, 255));
-  run(view, Cmd::Range, [](ui::Dialog& dialog) { type(dialog, "high", "900"), click(dialog, "ok"); });  // and back
-  EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, 128, 255, 255));
-  run(view, Cmd::Range, [](ui::Dialog& dialog) {
-    click(dialog, "reset");
-    const auto* const graph = ui::control<LevelGraph>(dialog, "graph");
-    EXPECT_LT(graph->x_of(255) - graph->x_of(0), (graph->x_of(graph->levels().back()) - graph->x_of(0)) / 20);
-    click(dialog, "ok");
-  });
-  EXPECT_EQ(view.image().level_scale().white, 20100.5);
-  undo(view);  // shown are 100 to 900
-  for (const auto& [threshold, white] : {std::pair{"10000", 1}, {"501", 2}, {"10", 3}}) {
-    run(view, Cmd::Binary, [&](ui::Dialog& d) { type(d, "threshold", threshold), click(d, "ok"); });
-    EXPECT_EQ(names(view).back(), std::string("Binary: ") + threshold);
-    EXPECT_THAT(testing_dib::values_of(view.image()), ElementsAre(0, white > 2, white > 1, 1));
-    undo(view);
-  }
-}
-
-TEST_F(GraphDialogs, another_range_takes_back_the_first) {
-  const double samples[] = {207, 1500, 1900, 3900};
-  const struct {
-    LevelScale scale, chosen, fit;
-  } cases[] = {{{0, 4095}, {100, 300.3}, {207, 3900}}, {{4095, 0}, {300.3, 100}, {3900, 207}}};
-  const std::function<void(ui::Dialog&)> ways[] = {
-      [](ui::Dialog& dialog) { type(dialog, "low", "0"), type(dialog, "high", "4095"); },
-      [](ui::Dialog& dialog) { click(dialog, "reset"); }};
-  for (const auto& c : cases) {
-    const auto bytes = [&](int shift) {
-      return testing_dib::make_indexed(
-          4, 1, 8, [&](int x, int) { return morvessa::sixteen_bits(samples[x], c.scale) >> shift & 255; });
-    };
-    PackedDib image = bytes(8);
-    image.set_low_bits(bytes(0));
-    image.set_level_scale(c.scale);
-    CScopeView& view = open(image);
-    const auto narrow = [](ui::Dialog& dialog) {
-      type(dialog, "low", "100"), type(dialog, "high", "300.3"), click(dialog, "ok");
-    };
-    for (const auto& back : ways) {
-      run(view, Cmd::Range, narrow);
-      EXPECT_EQ(view.image().level_scale(), c.chosen);
-      run(view, Cmd::Range, [&](ui::Dialog& dialog) { back(dialog), click(dialog, "ok"); });
-      EXPECT_EQ(view.image().level_scale(), image.level_scale());
-      EXPECT_EQ(testing_dib::values_of(view.image()), testing_dib::values_of(image));
-    }
-    run(view, Cmd::Range, narrow);
-    run(view, Cmd::Range, [](ui::Dialog& dialog) { click(dialog, "best_fit"), click(dialog, "ok"); });
-    EXPECT_NEAR(view.image().level_scale().black, c.fit.black, 0.1);
-    EXPECT_NEAR(view.image().level_scale().white, c.fit.white, 0.1);
-  }
-}
-
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
   const auto marker = [](ui::Dialog& dialog, int from, int to) {
     auto* const graph = ui::control<LevelGraph>(dialog, "graph");
     drag(graph, {qRound(graph->x_of(from)), 40}, {qRound(graph->x_of(to)), 40});
   };
-  const auto range = [](double low, double high) {
+  const auto range = [](int low, int high) {
     return [=](PackedDib& image) mutable { return dib_stretch_range(image, low, high); };
   };
   const struct {
@@ -290,7 +180,7 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
        "Range: 155 255"},
       {Cmd::Range, [](ui::Dialog& d) { click(d, "best_fit"); },
        [](PackedDib& image) {
-         double low, high;
+         int low, high;
          return dib_auto_range(image, low, high);
        },
        "Range: "},

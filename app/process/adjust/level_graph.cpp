@@ -5,43 +5,25 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/imagewin/dib_image.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/pixels.h"
-#include "morvessa/deep_samples.h"
 
 namespace {
 constexpr int kTick = 6, kReach = 5;
 }
 
-LevelGraph::LevelGraph(const PackedDib& image, QWidget* parent)
-    : QWidget(parent), image_(image), colour_(dib_is_color(image)) {
+LevelGraph::LevelGraph(const PackedDib& image, QWidget* parent) : QWidget(parent), colour_(dib_is_color(image)) {
   setMouseTracking(true);
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
-  count(image);
-}
-
-void LevelGraph::count(const PackedDib& image) {
   std::array<int32_t, 256> luminance;
   dib_histogram(image, luminance, kDibLuminance);
   std::ranges::copy(luminance, counts_[kChannelAll].begin());
   if (colour_) std::ranges::reverse_copy(bitmap::count_colours(image), counts_.begin() + kChannelRed);  // in one pass
-  most_ = 0;
   for (const LevelCounts& counts : counts_) most_ = std::max(most_, std::ranges::max(counts));
 }
 
-// Markers may stand at own samples beyond black and white.
-void LevelGraph::fit_axis() {
-  const LevelScale axis{std::min(0.0, levels_.front()), std::max(255.0, levels_.back())}, scale = image_.level_scale();
-  PackedDib image = image_;
-  if (axis == axis_ || !morvessa::spread_own_samples(image, {scale.count(axis.black), scale.count(axis.white)})) return;
-  axis_ = axis;
-  count(image);
-}
-
-void LevelGraph::set_levels(std::vector<double> levels) {
+void LevelGraph::set_levels(std::vector<int> levels) {
   levels_ = std::move(levels);
-  if (grip_ == Grip::None) fit_axis();  // not under the mouse
   update();
 }
 
@@ -52,9 +34,9 @@ QRectF LevelGraph::plot() const {
   return QRectF(rect().adjusted(left, font.height() / 2 + 4, -16, -font.height() - kTick - 4)).translated(0.5, 0.5);
 }
 
-double LevelGraph::x_of(double level) const {
+double LevelGraph::x_of(int level) const {
   const QRectF area = plot();
-  return area.left() + axis_.level(level) * area.width() / 255;
+  return area.left() + level * area.width() / 255;
 }
 
 // ---- Mouse
@@ -79,16 +61,15 @@ void LevelGraph::mouseMoveEvent(QMouseEvent* event) {
     const Grip over = grip_at(x);
     return setCursor(over == Grip::None ? Qt::ArrowCursor : over == Grip::Band ? Qt::SizeAllCursor : Qt::SizeHorCursor);
   }
-  const auto places_from = [&](double origin) {
+  const auto levels_from = [&](double origin) {
     return static_cast<int>(std::lround((x - origin) * 255 / plot().width()));
   };
-  std::vector<double> levels = at_press_;
+  std::vector<int> levels = at_press_;
   if (grip_ == Grip::Band) {
-    const double shift = std::clamp(axis_.count(places_from(press_x_)) - axis_.black, axis_.black - levels.front(),
-                                    axis_.white - levels.back());
-    for (double& level : levels) level += shift;
+    const int shift = std::clamp(levels_from(press_x_), -levels.front(), 255 - levels.back());
+    for (int& level : levels) level += shift;
   } else {
-    (grip_ == Grip::Low ? levels.front() : levels.back()) = axis_.count(std::clamp(places_from(plot().left()), 0, 255));
+    (grip_ == Grip::Low ? levels.front() : levels.back()) = std::clamp(levels_from(plot().left()), 0, 255);
     std::ranges::sort(levels);  // past the other marker it goes on as that one
   }
   if (levels == levels_) return;
@@ -112,12 +93,11 @@ void LevelGraph::draw_histogram_axes(QPainter& painter) const {
       draw_label(painter, {area.left() - kTick - 2, y}, Qt::AlignRight | Qt::AlignVCenter,
                  QString::number(most_ * quarter / 4));
   }
-  for (int place = 0; place <= 250; place += 50) {
-    const double x = std::floor(area.left() + place * area.width() / 255) + 0.5;
+  for (int level = 0; level <= 250; level += 50) {
+    const double x = std::floor(x_of(level)) + 0.5;
     painter.drawLine(QLineF(x, area.bottom(), x, area.bottom() + kTick));
-    if (place % 100 == 0)
-      draw_label(painter, {x, area.bottom() + kTick + 1}, Qt::AlignHCenter | Qt::AlignTop,
-                 level_text(image_.level_scale(), axis_.count(place)));
+    if (level % 100 == 0)
+      draw_label(painter, {x, area.bottom() + kTick + 1}, Qt::AlignHCenter | Qt::AlignTop, QString::number(level));
   }
 }
 
@@ -125,15 +105,14 @@ void LevelGraph::draw_histogram_curve(QPainter& painter, const LevelCounts& coun
   const QRectF area = plot();
   const double scale = area.height() / static_cast<double>(std::max<int64_t>(most_, 1));
   QPolygonF points;
-  for (int place = 0; place < 256; ++place)
-    points << QPointF(area.left() + place * area.width() / 255,
-                      area.bottom() - scale * static_cast<double>(counts[static_cast<size_t>(place)]));
+  for (int level = 0; level < 256; ++level)
+    points << QPointF(x_of(level), area.bottom() - scale * static_cast<double>(counts[static_cast<size_t>(level)]));
   draw_curve(painter, points, colour);
 }
 
 void LevelGraph::DrawMarkers(QPainter& painter) const {
   const QRectF area = plot();
-  std::vector<double> levels = levels_;
+  std::vector<int> levels = levels_;
   if (levels.size() == 2 && levels[0] == levels[1]) ++levels[1];
   const QColor colour = palette().color(QPalette::Active, QPalette::Highlight);
   QColor band = colour;
@@ -142,7 +121,7 @@ void LevelGraph::DrawMarkers(QPainter& painter) const {
                    band);
   painter.setPen(QPen(colour, 2));
   painter.setBrush(colour);
-  for (const double level : levels) {
+  for (const int level : levels) {
     const QPointF foot(std::round(x_of(level)), area.bottom());
     painter.drawLine(foot, QPointF(foot.x(), area.top()));
     painter.drawPolygon(QPolygonF({foot, foot + QPointF(-4, kTick), foot + QPointF(4, kTick)}));

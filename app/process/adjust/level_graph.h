@@ -11,9 +11,9 @@ class LevelGraph : public QWidget {
  public:
   explicit LevelGraph(const PackedDib&, QWidget* parent = nullptr);
 
-  const std::vector<double>& levels() const { return levels_; }
-  void set_levels(std::vector<double>);  // one, or two in order; without a signal
-  double x_of(double level) const;
+  const std::vector<int>& levels() const { return levels_; }
+  void set_levels(std::vector<int>);  // one, or two in order; without a signal
+  double x_of(int level) const;
 
   QSize sizeHint() const override { return {540, 190}; }
   QSize minimumSizeHint() const override { return {526, 110}; }
@@ -31,19 +31,15 @@ class LevelGraph : public QWidget {
   enum class Grip { None, Low, High, Band };  // a single marker is Low
   QRectF plot() const;
   Grip grip_at(double x) const;
-  void count(const PackedDib&);
-  void fit_axis();
   void draw_histogram_axes(QPainter&) const;
   void draw_histogram_curve(QPainter&, const LevelCounts&, const QColor&) const;
   void DrawMarkers(QPainter&) const;
 
-  const PackedDib image_;
   const bool colour_;
-  LevelScale axis_{0, 255};  // the levels at its ends
-  Histograms counts_{};      // of a grey image only the first
-  int64_t most_ = 0;         // the highest count
-  std::vector<double> levels_{0};
+  Histograms counts_{};  // of a grey image only the first
+  int64_t most_ = 0;     // the highest count
+  std::vector<int> levels_{0};
   Grip grip_ = Grip::None;
   double press_x_ = 0;
-  std::vector<double> at_press_;
+  std::vector<int> at_press_;
 };

@@ -39,34 +39,9 @@ JobResult told(EdfResult result, const QStringList& names, const ImageList& list
   }
 }
 
-// Slices of deeper samples on one scale. It costs a look at each of them before.
-class OnOneScale : public EdfSource {
- public:
-  OnOneScale(EdfSource& slices, const std::atomic<bool>& cancel) : slices_(slices) {
-    for (int i = 0; i < count() && !cancel && (i == 0 || scale_); ++i) scale_.add(slices.fetch(i));
-  }
-  int count() const override { return slices_.count(); }
-  bool shape(int index, ImageShape& shape) override { return slices_.shape(index, shape); }
-  PackedDib fetch(int index) override {
-    PackedDib slice = slices_.fetch(index);
-    scale_.take(slice);
-    return slice;
-  }
-  void done(int index) override { slices_.done(index); }
-  const OneScale& scale() const { return scale_; }
-
- private:
-  EdfSource& slices_;
-  OneScale scale_;
-};
-
 JobEnd fuse(const EdfCommand& command, EdfSource& source, const QStringList& names, const ImageList& list) {
   return run_image_job(lintavo_string("IDD_EDF_SELECT"), [&](ui::Job& job) {
-    OnOneScale slices(source, job.cancel);
-    JobResult result = told(edf_run(command, slices, job.percent, job.cancel), names, list);
-    slices.scale().give_back(result.window.image);
-    result.flat = bool(slices.scale());
-    return result;
+    return told(edf_run(command, source, job.percent, job.cancel), names, list);
   });
 }
 

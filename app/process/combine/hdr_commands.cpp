@@ -27,18 +27,15 @@ class CHdrDlg : public ui::Dialog {
   }
 };
 
-JobResult fuse(ImageList list, ui::Job& job) {
-  std::vector<PackedDib> images = images_of(list);
-  for (ImageListEntry& entry : list) entry.image = {};  // the job changes them
+JobResult fuse(const ImageList& list, ui::Job& job) {
+  const std::vector<PackedDib> images = images_of(list);
   for (const PackedDib& image : images) {
     if (image.width() != images[0].width() || image.height() != images[0].height())
       return {{}, lintavo_string("ids_imagesizemismatch")};
   }
   job.percent = -1;
-  const OneScale scale = take_one_scale(images);
   PackedDib fused = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
-  scale.give_back(fused);
-  return {.window = made_of(std::move(fused), list), .failure = lintavo_string("ids_hdr_fail"), .flat = bool(scale)};
+  return {.window = made_of(std::move(fused), list), .failure = lintavo_string("ids_hdr_fail")};
 }
 
 void fuse(const ImageList& list) {
@@ -57,7 +54,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
     }
     images.push_back(std::move(file));
   }
-  JobResult result = fuse(std::move(images), job);
+  JobResult result = fuse(images, job);
   if (!left_out.isEmpty()) result.note = format_text(lintavo_string("ids_hdr_part"), left_out.join('\n'));
   return result;
 }

@@ -16,7 +16,6 @@ struct JobResult {
   QString failure;  // what the user is told when there is no image
   ui::Ask kind = ui::Ask::Error;
   QString note = {};  // what the user is told of the image, once its window has opened
-  bool flat = false;  // the images had more levels of brightness than it has
 };
 
 // Partly: an image has opened, and its note. Of a failure the user has been told, once.
@@ -29,22 +28,3 @@ JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job
 ImageListEntry read_job_file(const std::string& path);
 // The same. Throws std::bad_alloc when it would leave too little memory.
 ImageListEntry load_job_file(const std::string& path);
-// One scale for images of deeper samples, so that a level means the same in all of them. A job works with 8 bits: dim
-// images are brightened for it, and the result is as dim as they are. What throws, throws std::bad_alloc.
-class OneScale {
- public:
-  void add(const PackedDib&);  // each one, before the first is taken
-  void take(PackedDib&) const;
-  void give_back(PackedDib& result) const;
-  explicit operator bool() const { return bool(all_); }  // false: not all have such samples
-
- private:
-  LevelScale work() const;
-  bool levels() const { return deep_ && plain_; }  // those of some are no samples: a level is a level in all
-
-  std::vector<LevelScale> scales_;
-  std::vector<double> most_;  // the brightest level of each
-  LevelScale all_;
-  bool deep_ = false, plain_ = false;  // one has lower bits; one's levels are no samples
-};
-OneScale take_one_scale(std::vector<PackedDib>& images);

@@ -11,8 +11,6 @@
 #include "app/process/combine/stitch_wizard.h"
 #include "app/process/combine/testing_jobs.h"
 #include "imaging/bitmap/testing_dib.h"
-#include "morvessa/deep_samples.h"
-#include "morvessa/kept.h"
 
 namespace {
 
@@ -71,13 +69,12 @@ TEST_F(Jobs, StitchesTheChosenWindowsThoughOneCloses) {
 }
 
 TEST_F(Jobs, StitchesTheGalleryAndFiles) {
-  open("left", specimen(0, 0), 2500)->set_info({.toned = true});
+  open("left", specimen(0, 0), 2500);
   open("right", specimen(180, 0), 5000);  // with another objective
   const CExhibitView gallery;
   const CScopeView* panorama = run(Cmd::Stitch, Gallery, {finish});
   ASSERT_TRUE(panorama);
   EXPECT_EQ(panorama->calibration(), 0);
-  EXPECT_TRUE(panorama->info().toned);
   delete panorama->frame()->parentWidget();
   windows.views()[1]->set_calibration(2500);
   open("without a scale", blank(320, 240, 8));
@@ -217,87 +214,18 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
                   }}));
 }
 
-TEST_F(Jobs, ScaleAndColoursOfOtherProgramsStay) {
-  const auto kept = morvessa::keep_profile({1, 2, 3});
+TEST_F(Jobs, ScaleOfOtherProgramsStays) {
   for (const int x : {0, 180}) {
     PackedDib foreign = specimen(x, 0);
     foreign.set_resolution({2000000, 2000000});
-    windows.open_image({.image = foreign, .path = QString::number(x), .kept = kept});
+    windows.open_image({.image = foreign, .path = QString::number(x)});
   }
   const CExhibitView gallery;
   for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
     const CScopeView* const made = run(id, Gallery, {id == Cmd::Stitch ? finish : take_all});
     ASSERT_TRUE(made);
     EXPECT_EQ(made->image().resolution().x, 2000000);
-    EXPECT_EQ(made->kept()->profile, kept->profile);
   }
-}
-
-TEST_F(Jobs, TheSaveDialogWillTellWhatDeepImagesHaveLost) {
-  open("a", specimen(0, 0));
-  open("b", specimen(0, 0));
-  const CExhibitView gallery;
-  EXPECT_FALSE(run(Cmd::Hdr, Gallery, {take_all})->property(kSaveNote).isValid());
-  for (const int x : {0, 180}) {
-    PackedDib deep = specimen(x, 0);
-    deep.set_low_bits(blank(320, 240, 24));
-    open(QString::number(x), deep);
-  }
-  for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {
-    const CScopeView* const made = run(id, Gallery, {id == Cmd::Stitch ? finish : take_all});
-    ASSERT_TRUE(made);
-    EXPECT_EQ(made->property(kSaveNote).toString(), lintavo_string("ids_combined_flat"));
-  }
-}
-
-TEST(OneScale, ShowsWhatAFileHasAboveItsWhite) {
-  const auto foreign = [](double white) {
-    PackedDib image = blank(2, 1, 8);
-    image.set_low_bits(image);
-    morvessa::keep_own_samples(image, [](int, std::span<float> row) { row[0] = 100, row[1] = 2000; });
-    EXPECT_TRUE(morvessa::spread_own_samples(image, {0, white}));
-    return image;
-  };
-  std::vector<PackedDib> images{foreign(1000), foreign(2550)};
-  EXPECT_TRUE(take_one_scale(images));
-  for (const PackedDib& image : images) EXPECT_THAT(testing_dib::values_of(image), ElementsAre(10, 200));
-}
-
-// With 12 bits each: 8 bits of the whole range would leave nothing of them.
-TEST(OneScale, KeepsWhatDimImagesShow) {
-  PackedDib image = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // 202 and 207 of 4095
-  image.set_low_bits(testing_dib::make_indexed(2, 1, 8, [](int x, int) { return x ? 240 : 160; }));
-  image.set_level_scale({0, 4095});
-  std::vector<PackedDib> images{image, image};
-  const OneScale scale = take_one_scale(images);
-  EXPECT_THAT(testing_dib::values_of(images[0]), ElementsAre(124, 128));
-  scale.give_back(images[0]);
-  EXPECT_EQ(images[0].level_scale(), (LevelScale{0, 255}));
-  EXPECT_EQ(testing_dib::values_of(images[0]), testing_dib::values_of(image));
-  const std::vector<uint8_t> low = testing_dib::values_of(images[0].low_bits());
-  EXPECT_NEAR(low[0], 160, 16);
-  EXPECT_NEAR(low[1], 240, 16);
-  PackedDib bright = images[0];
-  morvessa::keep_own_samples(bright);
-  ASSERT_TRUE(morvessa::spread_own_samples(bright, {0, 15}));  // by Range
-  images[1] = image;                                           // the result beside another tile
-  take_one_scale(images);
-  for (const PackedDib& tile : images) {
-    EXPECT_NEAR(testing_dib::values_of(tile)[0], 124, 1);
-    EXPECT_NEAR(testing_dib::values_of(tile)[1], 128, 1);
-  }
-  PackedDib flat = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 12; });  // the result from a PNG file
-  images = {flat, image};
-  take_one_scale(images);
-  for (const PackedDib& tile : images) EXPECT_NEAR(testing_dib::values_of(tile)[0], 120, 5);
-  images = {bright, image};
-  take_one_scale(images);
-  EXPECT_GT(testing_dib::values_of(images[0])[0], 200);
-  PackedDib dimmer = testing_dib::make_indexed(2, 1, 8, [](int, int) { return 205; });  // no sample is above 255
-  dimmer.set_level_scale({0, 255});
-  images = {dimmer, image};
-  take_one_scale(images);
-  for (const PackedDib& tile : images) EXPECT_NEAR(testing_dib::values_of(tile)[0], 125, 2);
 }
 
 TEST_F(Jobs, HdrOfFiles) {

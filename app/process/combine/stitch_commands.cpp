@@ -16,15 +16,11 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
   bool whole = false;  // then no other try is needed, though the user is told something
   const JobEnd end = run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) {
     const auto post_progress_percent = [&](int percent) { job.percent = percent; };
-    ImageList list = images(job);
-    std::vector<PackedDib> tiles = images_of(list);
-    for (ImageListEntry& entry : list) entry.image = {};  // the job changes them
-    const OneScale scale = take_one_scale(tiles);
+    const ImageList list = images(job);
+    const std::vector<PackedDib> tiles = images_of(list);
     Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
-    scale.give_back(panorama.image);
     JobResult result{.window = made_of(std::move(panorama.image), list, panorama.left_out),
-                     .failure = lintavo_string("ids_stitch_fail") + hint,
-                     .flat = bool(scale)};
+                     .failure = lintavo_string("ids_stitch_fail") + hint};
     const size_t joined = tiles.size() - panorama.left_out.size();
     whole = joined == count;
     QStringList notes;

@@ -109,15 +109,6 @@ TEST_F(Stacking, HasTheScaleOfTheFilm) {
   EXPECT_EQ(view->info().coarse, 3);
 }
 
-TEST_F(Stacking, KeepsPartsOfALevel) {
-  const PackedDib first = specimen(20, 20);
-  const CScopeView* const view = stack({{first, darker(first, 1)}});
-  ASSERT_TRUE(view);
-  const PackedDib mean = view->image(), low = mean.low_bits();
-  const int level = first.view().row(120)[300], sample = mean.view().row(120)[300] << 8 | low.view().row(120)[300];
-  EXPECT_EQ(sample, 257 * level - 128);  // half a level less
-}
-
 TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
   const PackedDib colour = specimen(20, 20);
   PackedDib raw = PackedDib::create_raw(320, 240, 14, make_fourcc('Y', 'Y', 'Y', 'Y'));
@@ -141,11 +132,7 @@ TEST_F(Stacking, TakesTheDeepFramesOfARecording) {
   answers.files = {{{path}}};
   const CScopeView* const view = run(Cmd::ImageStacking, NoWindow, {});
   ASSERT_TRUE(view);
-  const PackedDib low = view->image().low_bits();
-  for (int x = 0; x < 320; ++x)
-    ASSERT_EQ(view->image().view().row(120)[3 * x] << 8 | low.view().row(120)[3 * x], 4 * sample(x, 120)) << x;
-  EXPECT_EQ(view->image().level_scale(), (LevelScale{0, 65535 / 4.})) << "its numbers are those of the frames";
-  EXPECT_FALSE(white_is_cut(view->image().level_scale()));
+  for (int x = 0; x < 320; ++x) ASSERT_EQ(view->image().view().row(120)[3 * x], sample(x, 120) >> 6) << x;
 }
 
 TEST_F(Stacking, LaysStarsOverOneAnother) {
@@ -155,7 +142,6 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   const PackedDib first = video.frames[0];
   const CScopeView* const view = stack(std::move(video));
   ASSERT_TRUE(view);
-  EXPECT_TRUE(view->image().low_bits());
   // What differs is noise. Stars that lay beside one another would leave dark and bright ones.
   const cv::Mat mean = ipex_mat_from_dib(view->image()), reference = ipex_mat_from_dib(first);
   cv::Mat calm;

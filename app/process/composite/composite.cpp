@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "app/imagewin/dib_image.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"
@@ -27,33 +26,17 @@ inline int luminance(int blue, int green, int red) {
   return (bitmap::luma_in_thousandths(blue, green, red) + 500) / 1000;
 }
 
-// Of a camera's channels. None where a range was chosen: that is what the user wants to see.
-LevelScale common_scale(std::span<const CompositeChannel> channels) {
-  std::vector<LevelScale> scales;
-  for (const CompositeChannel& channel : channels) scales.push_back(channel.image.level_scale());
-  const auto chosen = [](const LevelScale& scale) { return scale.black != 0 || white_is_cut(scale); };
-  return std::ranges::any_of(scales, chosen) ? LevelScale() : dib_common_scale(scales);
-}
-
-// Nothing for the neutral tone. own, all: the scales of the levels and of the composite.
-std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone, const LevelScale& own = {},
-                                            const LevelScale& all = {}) {
-  const bool fitted = !all || own == all || tone.fitted;
-  if (tone == CompositeTone{} && fitted) return {};
+// Nothing for the neutral tone.
+std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone) {
+  if (tone == CompositeTone{}) return {};
   const double cut = (tone.contrast - 50) * 96.0 / 50, lift = (tone.brightness - 50) * 128.0 / 50;
   const double exponent = 0.00062 * tone.gamma * tone.gamma - 0.111 * tone.gamma + 5;
   ByteTable table;
   for (size_t i = 0; i < table.size(); ++i) {
-    const auto level = static_cast<double>(i);
-    const int linear = to_level(((fitted ? level : all.level(own.count(level))) + lift - cut) * 255 / (255 - 2 * cut));
+    const int linear = to_level((static_cast<double>(i) + lift - cut) * 255 / (255 - 2 * cut));
     table[i] = to_level(std::pow(linear / 255.0, exponent) * 255);
   }
   return table;
-}
-
-// What a camera has seen of a stain, whichever colour that has.
-ROW_FUNCTION void brightest_row(const uint8_t* __restrict from, int count, uint8_t* __restrict to) {
-  for (int x = 0; x < count; ++x) to[x] = std::max(std::max(from[3 * x], from[3 * x + 1]), from[3 * x + 2]);
 }
 
 // How much of the background shows, by the luminance of what lies over it.
@@ -177,20 +160,14 @@ bitmap::Counts count_luminances(const DibView& image) {
 
 PackedDib composite_grey(const PackedDib& image) {
   PackedDib grey = image;
-  if (has_plain_levels(image)) {
-    grey.set_low_bits({});
-    grey.set_level_scale({});
-    return composite_grey(grey);
-  }
   if (image.bits() == 8) return succeeded(dib_to_levels(grey)) ? grey : PackedDib();
   grey = PackedDib::create(image.width(), image.height(), 8);
   if (!grey) return {};
   const DibView in = image.view();
   const DibEdit out = grey.edit();
   platform::for_rows(in.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) brightest_row(in.row(y), in.width, out.row(y));
+    for (int y = first; y < last; ++y) luminance_row(in.row(y), in.width, out.row(y));
   });
-  grey.set_level_scale(image.level_scale());
   return grey;
 }
 
@@ -199,11 +176,9 @@ PackedDib composite_render(int width, int height, std::span<const CompositeChann
   PackedDib composite = PackedDib::create(width, height, 24);
   if (!composite) return {};
   std::vector<Layer> layers;
-  const LevelScale scale = common_scale(channels);
   for (const CompositeChannel& channel : channels) {
     const auto& [tone, shift] = channel.adjustment;
-    layers.push_back({channel.image.view(), channel.colour,
-                      composite_tone_lut(tone, channel.image.level_scale(), scale),
+    layers.push_back({channel.image.view(), channel.colour, composite_tone_lut(tone),
                       Point32{shift.x + whole.shift.x, shift.y + whole.shift.y}, channel.background});
   }
   std::ranges::stable_partition(layers, [](const Layer& layer) { return !layer.background; });
@@ -234,7 +209,5 @@ CompositeTone composite_best_fit(const PackedDib& image) {
   const auto setting = [](int levels, double full) {
     return std::clamp(static_cast<int>(levels / 2 * 50 / full + 50), 0, 100);
   };
-  return {.brightness = setting(255 - low - high - 2 * missing, 128),
-          .contrast = setting(low - high + 255, 96),
-          .fitted = true};
+  return {.brightness = setting(255 - low - high - 2 * missing, 128), .contrast = setting(low - high + 255, 96)};
 }

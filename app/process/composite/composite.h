@@ -7,7 +7,6 @@
 
 struct CompositeTone {
   int brightness = 50, contrast = 50, gamma = 50;  // 0..100, 50 changes nothing
-  bool fitted = false;                             // the channel's levels count by themselves, not on the common scale
   bool operator==(const CompositeTone&) const = default;
 };
 
@@ -24,11 +23,10 @@ struct CompositeChannel {
   bool background = false;  // shows only where the others leave the picture dark
 };
 
-// The levels of an 8-bit grey image, the largest of the three colours of one of 24 bits. Null without memory.
+// The levels of an 8-bit grey image, the luminance of one of 24 bits. Null without memory.
 PackedDib composite_grey(const PackedDib& image);
 
-// 24 bits, of the size that all channels have; black without any. Null without memory. Channels whose levels stand for
-// deeper samples are shown on one scale, until one is fitted or had its range chosen.
+// 24 bits, of the size that all channels have; black without any. Null without memory.
 PackedDib composite_render(int width, int height, std::span<const CompositeChannel>, const CompositeAdjustment& whole);
 
 // The tone that stretches the levels of a grey or 24-bit image to the full range, but for 1 % at each end.

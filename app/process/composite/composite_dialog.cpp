@@ -9,8 +9,6 @@
 #include <QSlider>
 #include <QStyleHints>
 #include <algorithm>
-#include <cmath>
-#include <span>
 
 #include "app/process/composite/select_color_dialog.h"
 #include "app/process/composite/swatch.h"
@@ -46,11 +44,11 @@ bool is_composite_source(const CScopeView& view) {
 }
 
 CDialogColorComposite::CDialogColorComposite(QWidget* main_frame, const CScopeView& first)
-    : Named(main_frame), size_(first.picture_size()) {
+    : Named(main_frame), size_(first.picture_size()), result_(first) {
   for (CScopeView* const view : shell().views()) {
     if (!is_composite_source(*view) || view->picture_size() != size_) continue;
     view->set_locked(true);
-    sources_.push_back({view, view->title(), view->image(), facts_of(*view)});
+    sources_.push_back({view, view->title(), view->image()});
   }
   setAttribute(Qt::WA_DeleteOnClose);
 
@@ -300,17 +298,6 @@ std::vector<CompositeChannel> CDialogColorComposite::visible_channels() const {
   return channels;
 }
 
-std::vector<ImageFacts> CDialogColorComposite::facts() const {
-  std::vector<ImageFacts> all;
-  for (const CompositeSource& source : sources_) {
-    if (source.channel) all.push_back(source.facts);
-  }
-  // They show one field: those without a scale have that of the others.
-  const auto bare = std::ranges::stable_partition(all, [](const ImageFacts& one) { return one.scale > 0; });
-  if (bare.begin() != all.begin()) all.erase(bare.begin(), bare.end());
-  return all;
-}
-
 PackedDib CDialogColorComposite::Render(const std::vector<CompositeChannel>& channels,
                                         const CompositeAdjustment& whole) {
   PackedDib composite = composite_render(size_.width(), size_.height(), channels, whole);
@@ -322,12 +309,7 @@ void CDialogColorComposite::changed() {
   update_controls();
   PackedDib composite = Render(visible_channels(), whole_);
   if (!composite) return;
-  NewImage made = made_of(std::move(composite), facts());
-  made.kept = nullptr;  // its colours are those of the dyes
-  const bool flat = std::ranges::any_of(
-      sources_, [](const CompositeSource& source) { return source.channel && source.image.low_bits(); });
-  if (const CScopeView* const opened = result_.show(std::move(made), flat ? "ids_combined_flat" : nullptr))
-    place_beside_picture(*this, *opened);
+  if (const CScopeView* const opened = result_.show(std::move(composite))) place_beside_picture(*this, *opened);
 }
 
 // ---- Commands
@@ -338,8 +320,7 @@ std::optional<ColorRef> CDialogColorComposite::choose_colour(const CompositeSour
 }
 
 void CDialogColorComposite::on_add() {
-  const size_t place = source_->currentData().toUInt();
-  CompositeSource& source = sources_[place];
+  CompositeSource& source = sources_[source_->currentData().toUInt()];
   const std::optional<ColorRef> colour = choose_colour(source);
   if (!colour) return;
   PackedDib grey = composite_grey(source.image);
@@ -349,10 +330,7 @@ void CDialogColorComposite::on_add() {
   }
   source.channel = {.image = std::move(grey), .colour = *colour};
   source.visible = true;
-  // It is selected: the controls act on it at once.
-  const auto row = std::ranges::count_if(std::span(sources_).first(place),
-                                         [](const CompositeSource& other) { return other.channel.has_value(); });
-  fill_lists(source_->currentIndex(), static_cast<int>(row));
+  fill_lists(source_->currentIndex(), selected_row());
   changed();
 }
 

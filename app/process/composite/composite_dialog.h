@@ -8,7 +8,6 @@
 
 #include "app/process/composite/composite.h"
 #include "app/process/composite/result_window.h"
-#include "app/process/edit/made_of.h"
 #include "ui/form.h"
 
 class CExtraColorButton;
@@ -33,7 +32,6 @@ class CDialogColorComposite : public ui::Dialog {
     QPointer<CScopeView> view;
     QString name;
     PackedDib image;
-    ImageFacts facts;
     std::optional<CompositeChannel> channel;  // while it is in the composite
     bool visible = true;
   };
@@ -54,7 +52,6 @@ class CDialogColorComposite : public ui::Dialog {
   CompositeSource* selected_source();
   CompositeAdjustment* adjusted();  // what the Adjust controls act on; null: nothing
   std::vector<CompositeChannel> visible_channels() const;
-  std::vector<ImageFacts> facts() const;  // of what is in the composite
   PackedDib Render(const std::vector<CompositeChannel>&, const CompositeAdjustment& whole);  // tells of a failure
   void changed();
 

@@ -27,44 +27,16 @@ TEST(Composite, ChannelsAddUpAndTheBackgroundShowsInTheDark) {
     EXPECT_EQ(one_pixel({{.image = flat(200), .background = true}, {flat(over)}}), (Colour{sum, sum, sum})) << over;
 }
 
-// Each was opened bright: 225 are 902 counts in one file and 3613 in the other.
-TEST(Composite, DeeperSamplesKeepTheirRatio) {
-  CompositeChannel weak{flat(225), make_color(255, 0, 0)}, strong{flat(225), make_color(0, 255, 0)};
-  weak.image.set_level_scale({0, 1023});
-  strong.image.set_level_scale({0, 4095});
-  EXPECT_EQ(one_pixel({weak, strong}), (Colour{56, 225, 0}));
-  EXPECT_EQ(one_pixel({weak}), (Colour{225, 0, 0}));
-  // However weak it is, Best Fit shows it with all its levels.
-  strong.image.set_level_scale({0, 65535});
-  EXPECT_EQ(one_pixel({weak, strong}).r, 4);
-  weak.adjustment.tone = composite_best_fit(make_indexed(100, 1, 8, [](int x, int) { return x % 2 ? 25 : 225; }));
-  EXPECT_GT(one_pixel({weak, strong}).r, 250);
-  weak.image = flat(25);
-  weak.image.set_level_scale({0, 1023});
-  EXPECT_LT(one_pixel({weak, strong}).r, 5);
-  weak.adjustment = {};
-  weak.image.set_level_scale({300, 1000});  // by Range
-  EXPECT_EQ(one_pixel({weak, strong}).r, 25);
-  PackedDib panorama = flat(25);  // of dim pictures
-  panorama.set_low_bits(flat(0));
-  panorama.set_level_scale(kPlainLevels);
-  weak.image = composite_grey(panorama);
-  EXPECT_EQ(one_pixel({weak, strong}).r, 25);
-  weak.image.set_level_scale({0, 255});  // of a file without samples above 255
-  strong.image.set_level_scale({0, 4095});
-  EXPECT_EQ(one_pixel({weak, strong}).r, 2);
-}
-
 TEST(Composite, BestFitStretchesAllButTheTails) {
   const auto halves = [](int x, int) { return x == 0 ? 0 : x == 1 ? 255 : x % 2 ? 25 : 230; };
   const CompositeTone fit = composite_best_fit(make_indexed(100, 1, 8, halves));
-  EXPECT_EQ(fit, (CompositeTone{50, 63, 50, true}));
+  EXPECT_EQ(fit, (CompositeTone{50, 63, 50}));
   for (const auto& [from, to] : {std::pair{25, 0}, {26, 1}, {229, 254}, {230, 255}})
     EXPECT_EQ(one_pixel({{flat(from)}}, fit).g, to) << from;
   EXPECT_EQ(composite_best_fit(flat(40, 5)), CompositeTone{});
   const PackedDib green = make24(2, 1, [](int x, int) { return Colour{0, 200 * x, 0}; });  // luminance 0 and 117
-  EXPECT_EQ(composite_best_fit(green), (CompositeTone{76, 85, 50, true}));
-  EXPECT_EQ(values_of(composite_grey(green)), (std::vector<uint8_t>{0, 200}));
+  EXPECT_EQ(composite_best_fit(green), (CompositeTone{76, 85, 50}));
+  EXPECT_EQ(values_of(composite_grey(green)), (std::vector<uint8_t>{0, 117}));
 }
 
 int level(double value) {

@@ -9,7 +9,6 @@
 #include <QTemporaryDir>
 #include <random>
 
-#include "app/imagewin/save_image.h"
 #include "app/process/composite/composite_dialog.h"
 #include "app/process/composite/dye_list_dialog.h"
 #include "app/process/composite/module.h"
@@ -224,11 +223,9 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   add("red");
   add("green");
   ASSERT_EQ(shell.views().size(), 6u);
-  EXPECT_EQ(result().calibration(), 5000);
+  EXPECT_EQ(result().calibration(), 7000);
   EXPECT_EQ(pixel(), (Colour{20, 7, 0}));
-  press("down");  // the one that was added last
-  EXPECT_EQ(pixel(), (Colour{20, 0, 0}));
-  press("origin");
+  EXPECT_FALSE(control(*dialog, "left")->isEnabled());
 
   select(0);
   press("left");
@@ -285,17 +282,6 @@ TEST_F(ColorComposite, KeepsTheScaleOfOtherPrograms) {
   add("red");
   add("green");
   EXPECT_EQ(result().image().resolution().x, 2000000);
-}
-
-TEST_F(ColorComposite, TellsWhereSixteenBitsEnd) {
-  PackedDib deep = picture_of("12");
-  deep.set_low_bits(picture_of("12"));
-  open(picture_of("12"));
-  begin(open(deep));
-  add("red");
-  EXPECT_FALSE(result().property(kSaveNote).isValid());
-  add("green");
-  EXPECT_EQ(result().property(kSaveNote), lintavo_string("ids_combined_flat"));
 }
 
 TEST_F(ColorComposite, WindowsMayBeEditedButNotClosedMeanwhile) {

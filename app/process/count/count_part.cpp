@@ -12,7 +12,6 @@
 #include "app/process/count/text_dib.h"
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/live_preview.h"
-#include "app/process/edit/made_of.h"
 #include "lintavo/lintavo.h"
 #include "platform/cancel.h"
 #include "ui/job.h"
@@ -128,8 +127,7 @@ void CountPart::open_count_result_window(PackedDib drawn) {
                                                  .info = view_.info(),
                                                  .calibration = view_.calibration(),
                                                  .zoom = view_.chosen_zoom(),
-                                                 .undo_name = lintavo_string("ids_objcount"),
-                                                 .kept = facts_of(view_).kept});
+                                                 .undo_name = lintavo_string("ids_objcount")});
   if (!window) return;
   CountPart& result = of(*window);
   result.count_ = std::move(count_);

@@ -3,10 +3,8 @@
 #include <QComboBox>
 #include <QGridLayout>
 #include <QVBoxLayout>
-#include <cmath>
 #include <numeric>
 
-#include "app/imagewin/dib_image.h"
 #include "app/process/plots/his_graph.h"
 #include "app/process/plots/ref_graph.h"
 #include "lintavo/lintavo.h"
@@ -23,8 +21,6 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
 
   auto* const graph = add<CHisGraph>("graph");
   auto* const strip = add<CRefGraph>("strip");
-  const LevelScale scale = image.level_scale();
-  strip->set_scale(scale);
   graph->show_counts(counts_[channel_], channel_);
   auto* const graphs = new QVBoxLayout;
   graphs->setSpacing(2);
@@ -57,20 +53,12 @@ CHisDlg::CHisDlg(QWidget* parent, const PackedDib& image)
     graph->show_counts(counts_[channel_], channel_);
     strip->set_channel(channel_);
   });
-  // Of a picture with more than 8 bits a bar holds several samples.
-  const bool samples = image.low_bits() && scale.white - scale.black >= 255;
-  const auto least = [scale](int bar) { return std::ceil(scale.count((256 * bar - 0.5) / kSamplesPerLevel)); };
-  const auto band = [=](int first, int last) {
-    return samples ? format_text("%.0f...%.0f", least(first), least(last + 1) - 1)
-                   : level_text(scale, first) + "..." + level_text(scale, last);
-  };
-  connect(graph, &CHisGraph::level_pointed, this, [=, this](int level) {
-    UpdateRangeTexts(samples ? band(level, level) : level_text(scale, level), pixels_between(level, level),
-                     pixels_between(0, level));
+  connect(graph, &CHisGraph::level_pointed, this, [this](int level) {
+    UpdateRangeTexts(QString::number(level), pixels_between(level, level), pixels_between(0, level));
   });
-  connect(graph, &CHisGraph::band_dragged, this, [=, this](int first, int last) {
+  connect(graph, &CHisGraph::band_dragged, this, [this](int first, int last) {
     const int64_t count = pixels_between(first, last);
-    UpdateRangeTexts(band(first, last), count, count);
+    UpdateRangeTexts(format_text("%d...%d", first, last), count, count);
   });
   for (QLabel* const value : {level_, count_, percentile_}) connect(graph, &CHisGraph::left, value, &QLabel::clear);
 }

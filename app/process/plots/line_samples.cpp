@@ -1,14 +1,14 @@
 #include "app/process/plots/line_samples.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 
 #include "app/capture/live_run.h"
+#include "app/imagewin/dib_image.h"
 #include "app/imagewin/scope_view.h"
 #include "app/measure/layers.h"
 #include "dovrin/dovrin.h"
-#include "morvessa/deep_samples.h"
+#include "ui/theme.h"
 
 namespace {
 
@@ -31,44 +31,22 @@ void walk(Point32 from, Point32 to, QSize size, F visit) {
   }
 }
 
-// Own samples may lie beyond black and white: the graph has room for all.
-void fit_scale(LineProfile& profile) {
-  double least = 0, most = 255;
-  for (const PixelLevels& levels : profile.samples)
-    for (const double level : levels) least = std::min(least, level), most = std::max(most, level);
-  if (least == 0 && most == 255) return;
-  const LevelScale wide{profile.scale.count(least), profile.scale.count(most)};
-  for (PixelLevels& levels : profile.samples)
-    for (double& level : levels) level = wide.level(profile.scale.count(level));
-  profile.scale = wide;
-}
-
 }  // namespace
 
-LineProfile SampleLineProfile(const CScopeView& view) {
+std::vector<ColorRef> SampleLineProfile(const CScopeView& view) {
   using namespace measure;
   ShapeGeometry shape = get_selected_shape_geometry(&view);
   const bool open = shape.kind == kKindLine || shape.kind == kKindFreehand || shape.kind == kKindPolyline;
   if (shape.points.empty() || !(open || shape.kind == kKindPolygon)) return {};
   if (!open) shape.points.push_back(shape.points.front());
 
-  const PackedDib& image = view.image();
-  LineProfile profile{
-      .scale = image.level_scale(), .exact = has_samples(image), .own = bool(morvessa::OwnSamples(image))};
+  std::vector<ColorRef> samples;
   const LiveRun* const live = live_run(&view);
-  double length = 0, steps = 0;
   for (size_t i = 1; i < shape.points.size(); ++i) {
-    const double x = std::abs(1.0 * shape.points[i].x - shape.points[i - 1].x),
-                 y = std::abs(1.0 * shape.points[i].y - shape.points[i - 1].y);
-    length += std::hypot(x, y);
-    steps += std::max(x, y);
     walk(shape.points[i - 1], shape.points[i], view.picture_size(), [&](Point32 at) {
-      if (!live) return profile.samples.push_back(pixel_levels(image, at));
-      if (const auto colour = dovrin_get_pixel(live->handle(), at.x, at.y))
-        profile.samples.push_back({double(red_of(*colour)), double(green_of(*colour)), double(blue_of(*colour))});
+      if (!live) return samples.push_back(ui::to_color_ref(pixel_colour(view.image(), at)));
+      if (const auto colour = dovrin_get_pixel(live->handle(), at.x, at.y)) samples.push_back(*colour);
     });
   }
-  if (steps > 0) profile.step = length / steps;
-  fit_scale(profile);
-  return profile;
+  return samples;
 }

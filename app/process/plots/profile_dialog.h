@@ -16,7 +16,6 @@ class CProfileDlg : public ui::Dialog {
   void show_for(CScopeView&);
 
  protected:
-  bool eventFilter(QObject*, QEvent*) override;
   void hideEvent(QHideEvent*) override;
 
  private:

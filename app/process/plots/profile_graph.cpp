@@ -3,10 +3,8 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
-#include <cmath>
 
 #include "app/base/ruler_steps.h"
-#include "app/imagewin/dib_image.h"
 #include "imaging/bitmap/luminance.h"
 #include "lintavo/lintavo.h"
 #include "platform/math.h"
@@ -23,16 +21,10 @@ int tick_distance(int pixels, int span, int least) {
   return distance;
 }
 
-// 1, 2 or 5 times a power of ten, and no less.
-double round_step(double least) {
-  const double power = std::pow(10, std::floor(std::log10(least)));
-  return power * (least <= power ? 1 : least <= 2 * power ? 2 : least <= 5 * power ? 5 : 10);
-}
-
 }  // namespace
 
-double profile_value(const PixelLevels& sample, Channel channel) {
-  const auto [red, green, blue] = sample;
+int profile_value(ColorRef sample, Channel channel) {
+  const int red = red_of(sample), green = green_of(sample), blue = blue_of(sample);
   if (channel == kChannelAll) return bitmap::luma_in_thousandths(blue, green, red) / 1000;
   return channel == kChannelRed ? red : channel == kChannelGreen ? green : blue;
 }
@@ -44,10 +36,10 @@ CGraphImpl::CGraphImpl(QWidget* parent) : QWidget(parent) {
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
 }
 
-void CGraphImpl::SetData(LineProfile data) {
-  if (data.samples.size() > kMostSamples || data == data_) return;
-  const bool recount = data.samples.size() != data_.samples.size();
-  data_ = std::move(data);
+void CGraphImpl::SetData(std::vector<ColorRef> samples) {
+  if (samples.size() > kMostSamples || samples == samples_) return;
+  const bool recount = samples.size() != samples_.size();
+  samples_ = std::move(samples);
   if (recount) {
     drag_.reset();
     show_span(Samples, {0, whole(Samples)});
@@ -59,9 +51,7 @@ void CGraphImpl::SetData(LineProfile data) {
 
 QRect CGraphImpl::plot() const {
   const QFontMetrics font = fontMetrics();
-  const int label = std::max(font.horizontalAdvance(level_text(data_.scale, 0)),
-                             font.horizontalAdvance(level_text(data_.scale, 255)));
-  return rect().adjusted(kMargin + label + 8, kMargin + 2 * kArrow, -kMargin - 2 * kArrow,
+  return rect().adjusted(kMargin + font.horizontalAdvance("255") + 8, kMargin + 2 * kArrow, -kMargin - 2 * kArrow,
                          -kMargin - font.height() - kLabelGap);
 }
 
@@ -173,26 +163,22 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
   const QRect area = plot();
   const double left = area.left() + 0.5, top = area.top() + 0.5, bottom = top + area.height();
   QList<QLineF> grid;
-  const Span samples = shown(Samples), values = shown(Values);
-  const int label = fontMetrics().horizontalAdvance(QString::number(samples.to));
-  const double start = samples.from * data_.step, length = samples.size() * data_.step;
-  const int distance = tick_distance(area.width(), round_int(length), label + 12);
-  for (int v = std::max(1, static_cast<int>(std::ceil(start / distance))) * distance; v <= start + length;
-       v += distance) {
-    const int along = static_cast<int>((v - start) * area.width() / length);
-    grid.append({left + along, top, left + along, bottom});
-    draw_label(painter, {std::min(left + along, width() - label / 2.0), bottom + kLabelGap},
-               Qt::AlignHCenter | Qt::AlignTop, QString::number(v));
-  }
-  // Round numbers of what the levels stand for, which may fall from black to white.
-  const LevelScale scale = data_.scale ? data_.scale : LevelScale{0, 255};
-  const double from = scale.count(values.from), to = scale.count(values.to), range = std::abs(to - from);
-  const double step = round_step(range * fontMetrics().height() / area.height());
-  for (double n = std::ceil(std::min(from, to) / step); n * step <= std::max(from, to); ++n) {
-    const double up = bottom - std::abs(n * step - from) / range * area.height();
-    if (n * step == from) continue;  // the axis
-    grid.append({left, up, left + area.width(), up});
-    draw_label(painter, {left - kLabelGap, up}, Qt::AlignRight | Qt::AlignVCenter, QString::number(n * step, 'g', 6));
+  for (const Axis axis : {Samples, Values}) {
+    const Span span = shown(axis);
+    const int pixels = axis == Samples ? area.width() : area.height();
+    const int label = fontMetrics().horizontalAdvance(QString::number(span.to));
+    const int distance = tick_distance(pixels, span.size(), axis == Samples ? label + 12 : fontMetrics().height());
+    for (int v = std::max(1, (span.from + distance - 1) / distance) * distance; v <= span.to; v += distance) {
+      const int along = mul_div(v - span.from, pixels, span.size());
+      if (axis == Samples) {
+        grid.append({left + along, top, left + along, bottom});
+        draw_label(painter, {std::min(left + along, width() - label / 2.0), bottom + kLabelGap},
+                   Qt::AlignHCenter | Qt::AlignTop, QString::number(v));
+      } else {
+        grid.append({left, bottom - along, left + area.width(), bottom - along});
+        draw_label(painter, {left - kLabelGap, bottom - along}, Qt::AlignRight | Qt::AlignVCenter, QString::number(v));
+      }
+    }
   }
   painter.setPen(QPen(ink_on(GetBackColor(), 0.41f), 1, Qt::DotLine));
   painter.drawLines(grid);
@@ -204,7 +190,7 @@ QPolygonF CGraphImpl::curve(Channel channel) const {
   const Span along = shown(Samples), values = shown(Values);
   const int group = std::max(1, along.size() / static_cast<int>(area.width()));
   QPolygonF points;
-  const auto value = [&](int i) { return profile_value(data_.samples[static_cast<size_t>(i)], channel); };
+  const auto value = [&](int i) { return profile_value(samples_[static_cast<size_t>(i)], channel); };
   const auto add = [&](int i) {
     points.append({area.left() + (i - along.from) * area.width() / along.size(),
                    area.bottom() - (value(i) - values.from) * area.height() / values.size()});

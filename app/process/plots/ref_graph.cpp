@@ -2,8 +2,6 @@
 
 #include <QPainter>
 
-#include "app/imagewin/dib_image.h"
-
 namespace {
 constexpr int kRamp = 14, kTick = 3;
 }
@@ -29,6 +27,6 @@ void CRefGraph::paintEvent(QPaintEvent*) {
     const double x = inside.left() + (level + 0.5) * inside.width() / 256;
     painter.fillRect(static_cast<int>(x), kRamp, 1, kTick, palette().color(QPalette::WindowText));
     const Qt::Alignment side = level == 0 ? Qt::AlignLeft : level == 255 ? Qt::AlignRight : Qt::AlignHCenter;
-    draw_label(painter, {x, kRamp + kTick}, side | Qt::AlignTop, level_text(scale_, level));
+    draw_label(painter, {x, kRamp + kTick}, side | Qt::AlignTop, QString::number(level));
   }
 }

@@ -3,12 +3,10 @@
 #include <QWidget>
 
 #include "app/process/plots/graph_style.h"
-#include "platform/packed_dib.h"
 
 class CRefGraph : public QWidget {
  public:
   explicit CRefGraph(QWidget* parent = nullptr);
-  void set_scale(LevelScale scale) { scale_ = scale; }
   void set_channel(Channel);
 
  protected:
@@ -16,5 +14,4 @@ class CRefGraph : public QWidget {
 
  private:
   Channel channel_ = kChannelAll;
-  LevelScale scale_;
 };

@@ -4,12 +4,11 @@
 #include <QPainter>
 #include <algorithm>
 
-#include "app/imagewin/dib_image.h"
 #include "app/process/plots/graph_style.h"
 #include "lintavo/lintavo.h"
 
 CSurface::CSurface(const PackedDib& image, QWidget* parent)
-    : QWidget(parent), relief_(image), image_size_(image.width(), image.height()), scale_(image.level_scale()) {
+    : QWidget(parent), relief_(image), image_size_(image.width(), image.height()) {
   setAttribute(Qt::WA_OpaquePaintEvent);
   setCursor(Qt::OpenHandCursor);
   setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
@@ -64,9 +63,9 @@ void CSurface::draw_axes(QPainter& painter) const {
   painter.drawLine(foot, head);
 
   painter.setPen(ink_on(background_, 0.9f));
-  draw_label(painter, foot - QPointF(6, 0), Qt::AlignRight | Qt::AlignVCenter, level_text(scale_, 0));
+  draw_label(painter, foot - QPointF(6, 0), Qt::AlignRight | Qt::AlignVCenter, "0");
   if (std::abs(head.y() - foot.y()) > fontMetrics().height())
-    draw_label(painter, head - QPointF(6, 0), Qt::AlignRight | Qt::AlignVCenter, level_text(scale_, levels() - 1));
+    draw_label(painter, head - QPointF(6, 0), Qt::AlignRight | Qt::AlignVCenter, QString::number(levels() - 1));
   const auto name_side = [&](QPointF one, QPointF other, const QString& text) {
     const QPointF place = one.y() > other.y() ? one : other;
     draw_label(painter, place, Qt::AlignTop | (place.x() < width() / 2.0 ? Qt::AlignRight : Qt::AlignLeft), text);

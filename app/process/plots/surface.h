@@ -27,7 +27,6 @@ class CSurface : public QWidget {
 
   const Relief relief_;
   const QSize image_size_;
-  const LevelScale scale_;
   ReliefView view_;
   std::vector<ColorRef> colours_;
   QColor background_;
