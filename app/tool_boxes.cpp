@@ -1,5 +1,4 @@
 // Boxes of the tool bars: zoom, unit, magnification, target, image type.
-#include <QAbstractItemView>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QSignalBlocker>
@@ -135,19 +134,10 @@ QWidget* make_magnification() {
       80,
       [show_current](QComboBox& box) {
         box.addItem({}, -1);
-        const Magnifications& all = magnifications();
-        for (int i = 0; const MagnEntry& entry : all.table()) box.addItem(magnification_title(entry, all.model()), i++);
+        for (int i = 0; const MagnEntry& entry : magnifications().table()) box.addItem(entry.name, i++);
         show_current(box);
-        box.view()->setMinimumWidth(box.sizeHint().width());
       },
-      [](QComboBox& box, int index) {
-        const int chosen = box.itemData(index).toInt();
-        const LiveRun* const live = current_live_run();
-        if (chosen >= 0 && live && !live->source().takes_magnification())
-          return select_data(box, magnifications().index());
-        magnifications().choose(chosen);
-      });
-  list->setMaximumWidth(140);  // its open list has room for the cameras' names, the tool bar hasn't
+      [](QComboBox& box, int index) { magnifications().choose(box.itemData(index).toInt()); });
   const auto follow = [list, show_current, scale = QMetaObject::Connection()](const CScopeView* view) mutable {
     const bool own = view && view->kind() & (Image | Ser);
     list->setEnabled(!own);

@@ -134,9 +134,6 @@ DovrinFacts dovrin_film_facts(const QString& path, QSize pictures) {
 void dovrin_put_magnification(DovrinHandle h, double pixels_per_metre) {
   on(h, [=](Session& s) { s.put_magnification(pixels_per_metre); });
 }
-void dovrin_put_scale(DovrinHandle h, double pixels_per_metre) {
-  on(h, [=](Session& s) { s.put_scale(pixels_per_metre); });
-}
 bool dovrin_grabber_stillimage(DovrinHandle h) {
   return on(h, [](Session& s) { return s.snap(); });
 }

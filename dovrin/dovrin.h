@@ -226,10 +226,9 @@ std::optional<DovrinFacts> dovrin_facts(DovrinHandle, bool still = false);  // o
 DovrinFacts dovrin_film_facts(const QString& path, QSize pictures);  // of all pictures of a video file; any thread
 // What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
 // picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
-// Videos tell their scale and how coarse they are. One that doesn't, say of another program, counts as the largest.
+// Without one a video has the scale that it tells. One that doesn't tell how coarse it is, say of another program,
+// counts as the largest.
 void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
-// Of a video's own pictures, while there is no magnification; at first that with which it was recorded.
-void dovrin_put_scale(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
 // One that the window has got from a network camera itself, in the form of the live picture: 24 bits. Then it is the

@@ -212,8 +212,7 @@ void Session::deliver(FramePtr frame, const DibView& deep) {
 double Session::calibration(const DovrinFacts& facts) const {
   const double magnification = magnification_;
   if (magnification <= 0) return scale_;
-  if (facts.coarse > 0) return magnification / facts.coarse;
-  return info.kind == kSourceFile ? magnification : 0;
+  return facts.coarse > 0 ? magnification / facts.coarse : magnification;
 }
 
 void Session::announce(FramePtr frame) {

@@ -98,110 +98,23 @@ TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
 TEST(Magnifications, EachCameraHasItsOwn) {
   Magnifications& all = magnifications();
   const MagnEntry ten{"10X", 500, "mm"}, twenty{"20X", 1000, "mm"}, other_ten{"10X", 300, "mm"};
-  all.put({ten, twenty}, 1);
-  const auto in_use = [&](const char* camera, const char* lasting = "") {
-    all.put_source(camera, camera, lasting);
+  const auto in_use = [&](const char* camera) {
+    all.put_source(camera);
     return all.current() ? all.current()->name.toStdString() : "none";
   };
+  all.put({ten, twenty}, 1);
+  EXPECT_EQ(in_use("Colour"), "none");
+  all.choose(1);
+  EXPECT_EQ(in_use("Mono"), "none");
+  all.choose(0);
   EXPECT_EQ(in_use(""), "none");  // a film
   all.choose(0);
-  EXPECT_EQ(in_use("Colour"), "20X");  // the first camera keeps what was in use for all
-  EXPECT_EQ(in_use("Mono"), "none");
-  all.choose(0);
   EXPECT_EQ(in_use("Colour"), "20X");
-  EXPECT_EQ(in_use(""), "none");
-  EXPECT_EQ(in_use("Mono"), "10X");
   all.choose(-1);
-  all.put({other_ten, twenty}, 0);  // the name now means another scale
-  EXPECT_EQ(in_use("Colour"), "20X");
-  all.put({ten, twenty}, 1);
-  EXPECT_EQ(in_use("Mono"), "none");
-  // What an earlier version kept by the name in the list goes to one camera, and with it to every plug.
-  Setting<QString>{"Magnifications", "Old"}.write("1000 20X");
-  EXPECT_EQ(in_use("Old", "Old 1"), "20X");
-  EXPECT_EQ(in_use("Old", "Old 2"), "none");
-  EXPECT_EQ(in_use("Old"), "none");
-  all.choose(0);
-  EXPECT_EQ(in_use("Old #2", "Old 1"), "20X");
-  EXPECT_EQ(in_use("Old", "Old 3"), "none");
-  in_use("Colour", "Colour 1");
-  add_magnification({"40X", 2000, "mm", "Colour"}, true);
-  EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
-  EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X (Colour)");
-  EXPECT_EQ(magnification_title(ten, "Mono"), "10X");  // nobody knows
-  // Two models may have the very same scale.
-  in_use("Mono");
-  add_magnification({"40X", 2000, "mm", "Mono"}, true);
-  in_use("Colour", "Colour 1");
-  EXPECT_EQ(magnification_title(*all.current(), "Colour"), "40X");
-  in_use("Mono");
-  EXPECT_EQ(magnification_title(*all.current(), "Mono"), "40X");
-  all.put({}, -1);
-}
-
-TEST(Magnifications, HoldForTheCameraThatWasMeasured) {
-  Magnifications& all = magnifications();
-  const auto scale = [&](const char* model, const char* lasting) {
-    all.put_source(model, model, lasting);
-    return all.current() ? all.current()->pixelsPerMetre : 0;
-  };
-  scale("Colour", "Colour 1");
-  add_magnification({"40X", 2000, "mm", "Colour"}, true);
-  scale("Mono", "Mono 1");
-  add_magnification({"40x", 2100, "mm", "Colour"}, false, "Colour 1");  // corrected in a snap
-  EXPECT_EQ(scale("Colour", "Colour 1"), 2100);
-  add_magnification({"40x", 2200, "mm", "Colour"}, false, "Colour 1");
-  EXPECT_EQ(all.current()->pixelsPerMetre, 2200);
-
-  EXPECT_EQ(scale("Colour", "Colour 2"), 0);  // another one of this model, with its own adapter
-  add_magnification({"40X", 1000, "mm", "Colour"}, true);
-  add_magnification({"40X", 2300, "mm", "Colour"}, false, "Colour 1");
-  EXPECT_FALSE(all.current());
-  EXPECT_EQ(scale("Colour", "Colour 2"), 0);
-  EXPECT_EQ(scale("Colour", "Colour 1"), 2300);
-
-  scale("Mono", "Mono 1");
-  all.choose(0);  // that of the others
-  add_magnification({"40X", 4000, "mm", "Mono"}, false, "Mono 1");
-  EXPECT_EQ(all.current()->pixelsPerMetre, 4000);
-  scale("Web", "");  // has no serial number
-  add_magnification({"40X", 5000, "mm", "Web"}, true);
-  scale("Mono", "Mono 1");
-  add_magnification({"40X", 5100, "mm", "Web"}, false, "Web made up for the day");
-  EXPECT_EQ(scale("Web", ""), 5100);
-  EXPECT_EQ(scale("Mono", "Mono 1"), 4000);
-
-  all.put({{"30X", 1500, "mm"}}, 0);  // of an unknown camera
-  add_magnification({"30X", 1800, "mm", "Colour"}, false, "Colour 1");
-  EXPECT_FALSE(all.current());
-  scale("", "");  // a stream without a model
-  all.put({{"30X", 1500, "mm"}}, 0);
-  add_magnification({"30X", 1800, "mm"}, false);
-  EXPECT_FALSE(all.current());
-  all.put({}, -1);
-}
-
-TEST(Magnifications, AreExportedWithTheirCameras) {
-  Magnifications& all = magnifications();
-  all.put({}, -1);
-  for (const MagnEntry& entry : {MagnEntry{"5X (oil)", 100, "mm", "Colour (USB 2)"},
-                                 {"5X (oil)", 100, "mm", "Twin"},
-                                 {"5X (oil)", 200, "mm", "Mono"},
-                                 {"5x (OIL)", 200, "mm", "Third"},
-                                 {"5X (oil)", 300, "mm"}})
-    add_magnification(entry, false);
-  const std::vector<MagnEntry> own = all.table();
-  const auto file = magn_export(own);
-  std::vector<MagnEntry> table;
-  int index;
-  ASSERT_TRUE(magn_read(file, table, index));  // elsewhere
-  EXPECT_EQ(table, (std::vector<MagnEntry>{{"5X (oil) (Colour (USB 2))", 100, "mm"},
-                                           {"5X (oil) (Twin)", 100, "mm"},
-                                           {"5X (oil) (Mono)", 200, "mm"},
-                                           {"5x (OIL) (Third)", 200, "mm"},
-                                           {"5X (oil)", 300, "mm"}}));
-  ASSERT_TRUE(magn_import(file, table));
-  EXPECT_EQ(table, own);
+  EXPECT_EQ(in_use(""), "none");
+  all.put({other_ten, twenty}, -1);
+  EXPECT_EQ(in_use("Colour"), "none");
+  EXPECT_EQ(in_use("Mono"), "none") << "the name means another scale now";
   all.put({}, -1);
 }
 

@@ -147,21 +147,7 @@ std::optional<double> LiveSource::can_calibrate() const {
     return std::nullopt;
   }
   const auto facts = dovrin_facts(handle_);
-  return facts ? facts->coarse : 1;
-}
-
-void LiveSource::keep_calibration() {
-  const auto facts = dovrin_facts(handle_);
-  if (info_.kind != kSourceFile || !facts || facts->calibration == view_.calibration()) return;
-  dovrin_put_scale(handle_, view_.calibration());
-  magnifications().choose(-1);
-  put_magnification();
-}
-
-bool LiveSource::takes_magnification() const {
-  const auto facts = dovrin_facts(handle_);
-  return !facts || facts->coarse > 0 ||
-         ui::ask(&view_, lintavo_string("ids_video_fullsize"), ui::Ask::NoYes) == ui::Answer::Yes;
+  return facts && facts->coarse > 0 ? facts->coarse : 1;
 }
 
 // The one order of all changes: what is drawn or dragged lets go, record and camera change, frames of the old form are

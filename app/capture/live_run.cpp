@@ -195,7 +195,6 @@ void LiveRun::OnCameraEvent(uint32_t event, int value) {
 
 void LiveRun::image_changed(const ImageChange& change) {
   if (!change.calibration) return;
-  source_.keep_calibration();
   update_status();
 }
 

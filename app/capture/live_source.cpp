@@ -28,12 +28,12 @@ std::string narrow(const char16_t* text) {
 
 constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
-// The same camera has it in every plug. Empty: it has no serial number, for which Zentrix makes one up at each opening,
-// with the present day.
-QString lasting_name(const CameraContext& camera) {
+// The same camera has it in every plug. One without a serial number has its name in the list: Zentrix makes a number up
+// at each opening, with the present day.
+QString lasting_name(const CameraContext& camera, const QString& listed) {
   const QString serial = QString::fromStdString(camera.serial);
   const bool own = !serial.isEmpty() && serial.mid(2, 6) != QDate::currentDate().toString("yyMMdd");
-  return own ? QString::fromStdString(camera.name) + ' ' + serial : QString();
+  return own ? QString::fromStdString(camera.name) + ' ' + serial : listed;
 }
 
 // On a thread of the camera library. The context is the window's number: a window that is gone gets nothing.
@@ -132,7 +132,7 @@ void LiveSource::attach(platform::WindowId messages) {
   // Channels of one address. What tells them apart may be a secret.
   if (const QUrl url(info_.id); info_.kind == kSourceUrl && url.hasQuery())
     listed += ' ' + QCryptographicHash::hash(url.query().toUtf8(), QCryptographicHash::Sha256).toHex();
-  if (!g_astro_mode) magnifications().put_source(QString::fromStdString(context.name), listed, lasting_name(context));
+  if (!g_astro_mode) magnifications().put_source(lasting_name(context, listed));
   put_magnification();
   AttachCamera(context);
 }

@@ -62,8 +62,6 @@ class LiveSource {
   void read_sizes();  // once it runs
   void OnVideoSizeChanged();
   void put_magnification();                     // the objective in use is another one
-  void keep_calibration();                      // that of the view, which was measured in a video
-  bool takes_magnification() const;             // the user is asked when a video doesn't tell its size
   std::optional<double> can_calibrate() const;  // see ViewPart
   // Or turned. A paused picture stays as it is until it goes on, that of a trigger until the next frame comes.
   void flipped(bool frame_came = false);

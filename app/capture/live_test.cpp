@@ -215,8 +215,8 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
 
 TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   g_astro_mode = false;
-  magnifications().put({{"10X", 500000, "mm"}}, 0);
   LiveRun& live = open();
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   EXPECT_FALSE(live.snaps().CanCaptureImage());  // no frame yet
   frame();
   EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
@@ -525,10 +525,11 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
 
 TEST_F(LiveWindow, ACameraMeasuresWithItsOwnMagnification) {
   g_astro_mode = false;
-  magnifications().put({{"10X", 500000, "mm"}}, 0);
-  const auto scale_of = [&](const char* name) {
+  magnifications().put({{"10X", 500000, "mm"}}, -1);
+  const auto scale_of = [&](const char* name, bool chosen = false) {
     open_source({"fake", name, kSourceNative});
     EXPECT_TRUE(eventually([&] { return run() && run()->handle() && !view().picture_size().isEmpty(); }));
+    if (chosen) magnifications().choose(0);
     frame();
     const double scale = view().calibration();
     shell.live_window()->close_now();
@@ -538,7 +539,7 @@ TEST_F(LiveWindow, ACameraMeasuresWithItsOwnMagnification) {
     }));
     return scale;
   };
-  EXPECT_EQ(scale_of("Colour"), 500000);
+  EXPECT_EQ(scale_of("Colour", true), 500000);
   EXPECT_EQ(scale_of("Mono"), 0);
   EXPECT_EQ(scale_of("Colour"), 500000);
 }
@@ -701,11 +702,11 @@ TEST_F(LiveWindow, WhatARecordingWaitsForIsTold) {
 
 TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   g_astro_mode = false;
-  magnifications().put({{"10X", 500000, "mm"}}, 0);
   load_unit_file({});
   units().choose(4);  // micrometres
   camera.cuts_out = true;
   LiveRun& live = open();
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   const auto ruler = [&] {
     frame();
     const TickScale scale = view().part<GridPart>()->ticks({1, 1});
@@ -888,11 +889,11 @@ struct OverlaidWindow : LiveWindow {
   OverlaidWindow()
       : LiveWindow({.sizes = {{kWidth * 2, kHeight * 2}, {kWidth, kHeight}}, .stills = {{kWidth * 2, kHeight * 2}}}) {
     g_astro_mode = false;
-    magnifications().put({{"10X", 500000, "mm"}}, 0);
     load_unit_file({});
     units().choose(4);  // micrometres
     camera.put_eSize(1);
     open();
+    magnifications().put({{"10X", 500000, "mm"}}, 0);
     frame();
   }
   ~OverlaidWindow() override {

@@ -22,8 +22,7 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& in
   auto* const rows = new QFormLayout(this);
   magnification_ = add<QComboBox>("magnification");
   magnification_->addItem(lintavo_string("ids_color_custom"));
-  for (const MagnEntry& entry : magnifications().table())
-    magnification_->addItem(magnification_title(entry, QString::fromStdString(info.model)));
+  for (const MagnEntry& entry : magnifications().table()) magnification_->addItem(entry.name);
   rows->addRow(label(magnification_), magnification_);
   value_ = add<QLineEdit>("value");
   rows->addRow(label(value_), value_);

@@ -92,8 +92,7 @@ class ViewPart {
   virtual bool edits_image() const { return false; }    // a count, say: image commands are off meanwhile
   virtual bool holds_history() const { return false; }  // its dialog relies on the image as it is: no undo or redo
   // Live windows: how many pixels of the source's largest picture lie on a side of one of this one's, since a
-  // magnification holds for those. 0: not known, and a scale that is measured holds in this window alone. Nothing: none
-  // can be measured in the picture as it is now, which the user was told.
+  // magnification holds for those. Nothing: none can be measured in the picture as it is now, which the user was told.
   virtual std::optional<double> can_calibrate() { return 1; }
   // Select All with a current layer, and Copy with chosen shapes, are about these: the rows for the image answer Pass,
   // but not while Image Select is on.

@@ -52,10 +52,8 @@ bool ends_with_lines() {
   return kHEndPoints.read(QLocale::system().territory() == QLocale::China);
 }
 
-CCalibrateDlg::CCalibrateDlg(QWidget* parent, bool named, const QString& model)
+CCalibrateDlg::CCalibrateDlg(QWidget* parent)
     : Named(parent),
-      named_(named),
-      model_(model),
       magnification_(add<QComboBox>("magnification")),
       actual_length_(add<QLineEdit>("actual_length")),
       unit_(add<QComboBox>("unit")),
@@ -89,7 +87,6 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent, bool named, const QString& model)
   image->setAlignment(Qt::AlignCenter);
   magnification_->addItems({"4X", "10X", "20X", "40X", "100X"});
   magnification_->setCurrentIndex(-1);
-  rows->setRowVisible(magnification_, named_);
 
   auto* const menu = new QMenu(ends);
   auto* const styles = new QActionGroup(menu);
@@ -121,7 +118,7 @@ CCalibrateDlg::CCalibrateDlg(QWidget* parent, bool named, const QString& model)
   connect(unit_, &QComboBox::currentIndexChanged, this, changed);
   connect(magnification_, &QComboBox::editTextChanged, this, changed);
   Compute();
-  (named_ ? static_cast<QWidget*>(magnification_) : actual_length_)->setFocus();
+  magnification_->setFocus();
 }
 
 void CCalibrateDlg::SetLine(QPointF from, QPointF to) {
@@ -168,36 +165,27 @@ double CCalibrateDlg::Compute(QString* symbol) {
   if (per_metre >= FLT_MAX) return fail("ids_calibratedlg_toobig");
   if (per_metre <= FLT_MIN) return fail("ids_calibratedlg_toosmall");
   result_->setText(QString::number(per_metre, 'f', g_layer_settings.Decimal));
-  ok_button()->setEnabled(!named_ || !GetMagnificationName().isEmpty());
+  ok_button()->setEnabled(!GetMagnificationName().isEmpty());
   if (symbol) *symbol = unit_symbol(unit);
   return per_metre;
 }
 
-bool CCalibrateDlg::ask(const QString& text, ui::Ask kind) {
+void CCalibrateDlg::refuse(const QString& text) {
   magnification_->setFocus();
   asking_ = true;
   const QPointer<CCalibrateDlg> alive(this);
-  const bool yes = ui::ask(this, text, kind) == ui::Answer::Yes;
+  ui::ask(this, text, ui::Ask::Error);
   if (alive) asking_ = false;
-  return alive && yes;
 }
 
 void CCalibrateDlg::accept() {
   const QString name = GetMagnificationName();
-  if (named_ && (name.isEmpty() || name.size() >= kNameUnits)) {
-    ask(lintavo_string("ids_calibratedlg_magnification"), ui::Ask::Error);
-    return;
-  }
-  if (const int same = find_magnification(name, model_); same >= 0) {
-    const QString title = magnification_title(magnifications().table()[static_cast<size_t>(same)], model_);
-    if (!ask(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), title), ui::Ask::YesNo)) return;
-  }
+  if (name.isEmpty() || name.size() >= kNameUnits) return refuse(lintavo_string("ids_calibratedlg_magnification"));
+  if (has_magnification(name)) return refuse(format_text(lintavo_string("ids_calibratedlg_magnificationexists"), name));
   QString symbol;
   const double per_metre = Compute(&symbol);
   if (!(per_metre > 0)) return;
   emit measured({name, per_metre, symbol});
-  // Whoever has counted in pixels until now wants to read lengths.
-  if (units().slot() == 0) units().choose(unit_->currentIndex() + 1);
   QDialog::accept();
 }
 

@@ -17,8 +17,7 @@ bool ends_with_lines();  // are the ends of the calibration line marked by lines
 class CCalibrateDlg final : public ui::Dialog {
   Q_OBJECT
  public:
-  // named false: the scale becomes no magnification. model: the camera in whose picture it is measured.
-  explicit CCalibrateDlg(QWidget* parent, bool named = true, const QString& model = {});
+  explicit CCalibrateDlg(QWidget* parent);
 
   void SetLine(QPointF from, QPointF to);  // in image pixels
   QString GetLineLabel() const;
@@ -33,11 +32,9 @@ class CCalibrateDlg final : public ui::Dialog {
   void measured(const MagnEntry&);  // with OK
 
  private:
-  bool ask(const QString& text, ui::Ask kind);  // true: Yes
-  double length_ = 0;                           // of the line, in pixels
+  void refuse(const QString& text);
+  double length_ = 0;  // of the line, in pixels
   bool asking_ = false;
-  const bool named_;
-  const QString model_;
   QComboBox* const magnification_;
   QLineEdit* const actual_length_;
   QComboBox* const unit_;

@@ -47,7 +47,7 @@ CalibrationPart::~CalibrationPart() {
   delete dialog_;
 }
 
-void CalibrationPart::OnCalibrate(double coarse, const QString& model, const QString& serial) {
+void CalibrationPart::OnCalibrate(double coarse) {
   if (dialog_) return;
   const Zoom zoom = host_.map().zoom;
   if (zoom.num < zoom.den) {
@@ -59,9 +59,7 @@ void CalibrationPart::OnCalibrate(double coarse, const QString& model, const QSt
   dragged_ = kNone;
   ResetCalibrationLine();
   coarse_ = coarse;
-  model_ = live_ ? magnifications().model() : model;
-  serial_ = serial;
-  dialog_ = new CCalibrateDlg(host_.widget(), coarse > 0, model_);
+  dialog_ = new CCalibrateDlg(host_.widget());
   dialog_->setAttribute(Qt::WA_DeleteOnClose);
   QObject::connect(dialog_, &CCalibrateDlg::line_changed, dialog_, [this] { host_.repaint(); });
   QObject::connect(dialog_, &CCalibrateDlg::measured, dialog_, [this](const MagnEntry& entry) { keep_scale(entry); });
@@ -85,13 +83,10 @@ void CalibrationPart::OnCalibrate(double coarse, const QString& model, const QSt
 
 // The picture whose line was measured has its scale from now on. A live one takes it from the chosen magnification.
 void CalibrationPart::keep_scale(const MagnEntry& entry) {
-  if (coarse_ > 0) {
-    const QString lasting = serial_.isEmpty() ? QString() : model_ + ' ' + serial_;
-    add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol, model_}, live_, lasting);
-  }
-  if (live_ && coarse_ > 0) return;
+  add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_);
+  if (live_) return;
   host_.set_calibration(entry.pixelsPerMetre);
-  if (!live_) host_.end_step();
+  host_.end_step();
 }
 
 // Across the middle of what is seen, a tenth of it free on both sides.

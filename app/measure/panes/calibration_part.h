@@ -14,9 +14,8 @@ class CalibrationPart final : public ViewPart {
   CalibrationPart(ViewHost& host, Where kind) : host_(host), live_(kind & (Live | Playback)) {}
   ~CalibrationPart() override;
 
-  // Asks first when a pixel of the image is less than one of the screen. coarse: see ViewPart::can_calibrate. model
-  // and serial: the camera of a still image.
-  void OnCalibrate(double coarse = 1, const QString& model = {}, const QString& serial = {});
+  // Asks first when a pixel of the image is less than one of the screen. coarse: see ViewPart::can_calibrate.
+  void OnCalibrate(double coarse = 1);
   CCalibrateDlg* dialog() const { return dialog_; }      // null: closed
   QPointF end(int index) const { return ends_[index]; }  // in image pixels
 
@@ -38,7 +37,6 @@ class CalibrationPart final : public ViewPart {
   QPointF ends_[2], last_;
   int dragged_ = kNone;
   double coarse_ = 1;
-  QString model_, serial_;
 };
 
 }  // namespace measure

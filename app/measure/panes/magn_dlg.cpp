@@ -57,8 +57,7 @@ CMagDlg::CMagDlg(QWidget* parent, std::vector<MagnEntry> entries)
 void CMagDlg::FillList(int chosen) {
   list_->clear_rows();
   for (const MagnEntry& entry : entries_) {
-    const int row = list_->add_row(
-        {magnification_title(entry, {}), QString::number(entry.pixelsPerMetre, 'f', g_layer_settings.Decimal)});
+    const int row = list_->add_row({entry.name, QString::number(entry.pixelsPerMetre, 'f', g_layer_settings.Decimal)});
     list_->items()->item(row, 1)->setTextAlignment(Qt::AlignCenter);
   }
   if (chosen >= 0) list_->set_current_row(chosen);
@@ -98,10 +97,11 @@ void CMagDlg::import_file() {
   const auto chosen = ui::choose_file(this, {.filter = lintavo_string("ids_magn_files")});
   if (!chosen) return;
   std::string error;
+  int index;  // that of whoever wrote the file
   const auto file = platform::read_file(chosen.path().toStdString(), kFileLimit, &error);
   if (!file) {
     ui::ask(this, lintavo_string("ids_err_openfile") + '\n' + QString::fromStdString(error), ui::Ask::Error);
-  } else if (!magn_import(*file, entries_)) {
+  } else if (!magn_read(*file, entries_, index)) {
     ui::ask(this, lintavo_string("ids_err_fileformat"), ui::Ask::Error);
   }
   FillList();
@@ -113,7 +113,7 @@ void CMagDlg::export_file() {
       {.kind = ui::FileQuestion::Save, .filter = lintavo_string("ids_magn_files"), .start = g_app_name + ".magn"});
   if (!chosen) return;
   std::string error;
-  if (!platform::write_file(chosen.path().toStdString(), magn_export(entries_), &error))
+  if (!platform::write_file(chosen.path().toStdString(), magn_write(entries_, 0), &error))
     ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), chosen.path(), error), ui::Ask::Error);
 }
 

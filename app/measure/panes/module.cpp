@@ -63,10 +63,7 @@ void calibrate(const Context& c) {
     if (!factor) return;
     coarse *= *factor;
   }
-  // Nothing tells how large the camera's pixels are in a picture that another program has scaled.
-  const CaptureInfo info = c.view->info().coarse > 0 ? c.view->info() : CaptureInfo();
-  c.view->part<CalibrationPart>()->OnCalibrate(coarse, QString::fromStdString(info.model),
-                                               QString::fromStdString(info.serial));
+  c.view->part<CalibrationPart>()->OnCalibrate(coarse);
 }
 
 // clang-format off

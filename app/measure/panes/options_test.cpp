@@ -207,6 +207,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
     parts.push_back(std::make_unique<CalibrationPart>(host, kind));
     return parts;
   });
+  units().choose(3);  // millimetres
   CScopeView* const view = shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
   view->frame()->parentWidget()->resize(700, 500);
   auto* const part = view->part<CalibrationPart>();
@@ -266,19 +267,15 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(view->calibration(), 500000);
   EXPECT_EQ(view->part<LayersPart>()->set().pixels_per_unit(), 500);
 
-  // The same name again replaces the old one, if that is wanted, and the window may close under the dialog.
+  // A taken name is refused.
   part->OnCalibrate();
   ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText("10");
   ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("2");
   part->dialog()->accept();
   EXPECT_EQ(magnifications().table().size(), 1u);
   EXPECT_THAT(answers.asked.back().toStdString(), testing::HasSubstr("10X"));
-  ASSERT_TRUE(part->dialog());
-  answers.boxes = {ui::Answer::Yes};
-  part->dialog()->accept();
-  ASSERT_EQ(magnifications().table().size(), 1u);
-  EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, view->calibration());
-  EXPECT_NE(view->calibration(), 500000);
+  EXPECT_TRUE(part->dialog());
+  EXPECT_EQ(view->calibration(), 500000);
 }
 
 TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
@@ -300,23 +297,14 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
     part->dialog()->accept();
     EXPECT_FALSE(part->dialog());
   };
-  magnifications().put_source("A", "A", "");
   calibrate(live, "40X", 1);
-  EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), "40X (A)");
   EXPECT_EQ(magnifications().index(), 0);
   calibrate(live, "10X", 2);  // a film of half the camera's size
   EXPECT_EQ(magnifications().index(), 1);
   calibrate(still, "4X", 1);  // a still picture has its own scale
   EXPECT_EQ(magnifications().index(), 1);
-  const double scale = magnifications().table()[0].pixelsPerMetre;
+  EXPECT_EQ(magnifications().table()[1].pixelsPerMetre, 2 * magnifications().table()[0].pixelsPerMetre);
   EXPECT_EQ(live.calibration(), 0) << "it comes with the next frame";
-  calibrate(live, "", 0);  // a film from elsewhere
-  EXPECT_EQ(live.calibration(), scale);
-  ASSERT_EQ(magnifications().table().size(), 3u);
-  EXPECT_EQ(magnifications().table()[1].pixelsPerMetre, 2 * scale);
-  magnifications().put_source("B", "B", "");
-  calibrate(live, "40X", 1);  // another camera has its own, without a question
-  EXPECT_EQ(magnifications().index(), 3);
 }
 
 TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
@@ -329,13 +317,8 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
   const struct {
     CaptureInfo info;
     double scale, coarse;
-    const char* title;
-  } images[] = {{{.binning = 2, .model = "A"}, 0.5, 4, "10X (A)"},
-                {{.coarse = 1.5}, 0.5, 3, "10X"},
-                {{}, 0.5, 2, "10X"},
-                {{.coarse = 1, .model = "A"}, 1, 1, "10X (A)"},
-                {{.model = "A"}, 1, 1, "10X"}};  // another program may have scaled it
-  for (const auto& [info, scale, coarse, title] : images) {
+  } images[] = {{{.binning = 2}, 0.5, 4}, {{.coarse = 1.5}, 0.5, 3}, {{}, 0.5, 2}, {{}, 1, 1}};
+  for (const auto& [info, scale, coarse] : images) {
     CScopeView* const view = shell.open_image({.image = blank(600, 400), .info = info, .zoom = {1, 1}});
     if (scale != 1) view->image_moved(QTransform::fromScale(scale, scale));
     calibrate.run({.view = view});
@@ -346,27 +329,8 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     dialog->accept();
     ASSERT_EQ(magnifications().table().size(), 1u);
     EXPECT_EQ(magnifications().table()[0].pixelsPerMetre, coarse * view->calibration());
-    EXPECT_EQ(magnification_title(magnifications().table()[0], "B"), title);
     magnifications().put({}, -1);
   }
-}
-
-TEST_F(Options, a_picture_of_an_unknown_camera_leaves_the_cameras_scales_alone) {
-  const auto titles = [](const char* model) {
-    std::vector<std::string> all;
-    for (const MagnEntry& entry : magnifications().table())
-      all.push_back(magnification_title(entry, model).toStdString());
-    return all;
-  };
-  add_magnification({"40X", 1e5, "mm", "A"}, true);
-  EXPECT_THAT(titles("A"), ElementsAre("40X"));
-  add_magnification({"40X", 2e5, "mm"}, false);
-  for (const char* const model : {"A", "B", ""}) EXPECT_THAT(titles(model), ElementsAre("40X (A)", "40X"));
-  add_magnification({"40X", 3e5, "mm", "A"}, true);
-  add_magnification({"40X", 4e5, "mm"}, false);
-  EXPECT_THAT(magnifications().table(), ElementsAre(MagnEntry{"40X", 3e5, "mm", "A"}, MagnEntry{"40X", 4e5, "mm"}));
-  magnifications().put({{"40X", 4e5, "mm"}}, -1);
-  EXPECT_EQ(find_magnification("40X", "A"), 0);  // it may be this camera's, from earlier versions
 }
 
 TEST_F(Options, the_objective_in_use_stays_the_same_one) {
