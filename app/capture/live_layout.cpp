@@ -176,9 +176,11 @@ void LiveSource::SetBinning(int value) {
   HZentrix camera = camera_.zentrix;
   int now = 1;
   if (!camera || failed(camera->get_Option(ZENTRIX_OPTION_BINNING, &now)) || now == value) return;
+  const auto put = [&] { camera->put_Option(ZENTRIX_OPTION_BINNING, value); };
+  if ((now & 15) == (value & 15)) return put();  // another method: the picture keeps its form
   change_geometry([&] {
     geometry_.binning = std::max(1, value & 15);
-    camera->put_Option(ZENTRIX_OPTION_BINNING, value);
+    put();
   });
 }
 

@@ -44,7 +44,12 @@ CCameraPane::CCameraPane() : type_(first_type()), devices_(new QWidget) {
   poll_.setInterval(kPollInterval);
   poll_.callOnTimeout(this, [this] { port_->poll(); });
   RefreshDeviceList();
-  RebuildGroups();
+  place_groups();
+  for (const Placed& p : placed_) {
+    if (p.spec->group != Group::Resolution)
+      p.section->set_collapsed(Setting<bool>{kSection, collapse_key(*p.spec), true}.read());
+  }
+  SyncGroupStates();
   set_camera_pane(this);
 }
 
@@ -73,20 +78,23 @@ G* CCameraPane::attached() const {
   return nullptr;
 }
 
-void CCameraPane::RebuildGroups() {
+void CCameraPane::place_groups() {
   for (const Placed& p : placed_) remove_section(p.section);
   placed_.clear();
   for (const GroupSpec* spec : groups_of(type_)) {
     if (!IsGroupEnabled(spec->group)) continue;
     CCameraBaseDlg* const group = group_of(*spec);
     Section* const section = add_section(group_name(spec->group), group_icon(spec->group), group);
-    section->set_collapsed(spec->group != Group::Resolution &&
-                           Setting<bool>{kSection, collapse_key(*spec), true}.read());
+    section->set_collapsed(spec->group != Group::Resolution);
     connect(section, &Section::clicked, this, &CCameraPane::SaveCollapseStates);
     placed_.push_back({spec, group, section});
   }
   attach_groups();
-  SyncGroupStates();
+}
+
+void CCameraPane::RebuildGroups() {
+  place_groups();
+  SaveCollapseStates();
 }
 
 // Only once for each camera: a group starts over when it is attached.

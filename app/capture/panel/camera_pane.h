@@ -19,8 +19,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  void RebuildGroups();                      // also after the user chose which ones show
-  void ReadBack();                           // settings were loaded into the camera: live window and groups follow
+  void RebuildGroups();  // for another type of device, or another choice of the user: all but the first are closed
+  void ReadBack();       // settings were loaded into the camera: live window and groups follow
   CCameraTriggerDlg* trigger_group() const;  // null: the device type has none
 
   // PaneHost
@@ -47,6 +47,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
     Section* section;
   };
   CCameraBaseDlg* group_of(const GroupSpec&);
+  void place_groups();
   void attach_groups();
   template <class G>
   G* attached() const;
@@ -54,7 +55,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   // Groups hear whether they are open, and the rectangles over the live picture follow them.
   void SyncGroupStates(bool all = false);
   void collapse_all(bool);
-  void SaveCollapseStates();  // the user opened or closed some
+  void SaveCollapseStates();
 
   DeviceType type_;
   std::unique_ptr<CameraPort> port_;

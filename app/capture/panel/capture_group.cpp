@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "app/base/shell.h"
-#include "app/capture/naming_block.h"
 #include "lintavo/lintavo.h"
 #include "ui/icons.h"
 
@@ -68,12 +67,7 @@ void CaptureGroup::choose_size(QComboBox* list, bool still) {
   fill_sizes();  // as the camera has it now, also when it refused
 }
 
-void CaptureGroup::changed(P p) {
-  if (p == P::HighDepth) formats_->setToolTip(capture_bits_text());
-}
-
 void CaptureGroup::fill_formats() {
-  formats_->setToolTip(capture_bits_text());
   const CameraContext& c = camera_context();
   formats_->clear();
   format_ = kFormatRgb;

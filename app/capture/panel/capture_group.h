@@ -13,7 +13,6 @@ class CaptureGroup : public CCameraBaseDlg {
  public:
   DovrinFormat format() const { return format_; }
   virtual bool NeedsStillCapture() const { return false; }  // a snap has another size than the live picture
-  void changed(P) override;
 
  protected:
   enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // of the grid

@@ -113,13 +113,15 @@ void CCameraCoolDlg::OnApplyTarget() {
   target_->setFocus();  // before the button hands it on to the fan
   const HZentrix camera = camera_with(kSwitchableCooler);
   if (!camera) return;
-  const bool blank = target_->text().trimmed().isEmpty();
   const auto typed = ui::read_float(target_);
   const double tenths = typed ? std::nearbyint((kCelsius.read() ? *typed : (*typed - 32) / 1.8) * 10) : NAN;
-  const bool valid = std::abs(tenths) <= kMostTenths;
-  if (valid) camera->put_TECTarget(static_cast<int>(tenths));
-  UpdateTemperatureUnit();  // shows the target that the camera has now, whatever was typed
-  if (blank || valid) return;
+  if (std::abs(tenths) <= kMostTenths) {
+    camera->put_TECTarget(static_cast<int>(tenths));
+    return UpdateTemperatureUnit();  // shows the target that the camera has now
+  }
+  target_->setModified(false);
+  apply_->setEnabled(false);
+  if (target_->text().trimmed().isEmpty()) return;
   ui::ask(this, typed ? format_text(lintavo_string("ids_tecoutofrange"), in_users_unit(-kMostTenths),
                                     in_users_unit(kMostTenths))
                       : lintavo_string("ids_inputv"));

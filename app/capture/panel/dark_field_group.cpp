@@ -31,9 +31,6 @@ CCameraDfcDlg::CCameraDfcDlg() {
   capture_ = add<QPushButton>("capture");
   quantity_ = add<ui::NumberBox>("quantity", 1, kMostFrames);
   quantity_->set_number(kFrames.read());
-  connect(quantity_, &ui::NumberBox::edited, this, [this] {
-    if (const auto typed = quantity_->number()) kFrames.write(static_cast<int>(*typed));
-  });
   auto* const how_many = new QHBoxLayout;
   how_many->addWidget(label(quantity_));
   how_many->addWidget(quantity_, 1);
@@ -89,6 +86,7 @@ void CCameraDfcDlg::OnCapture() {
   }
   const auto shot = software_trigger() ? pane->trigger_group()->shot() : std::nullopt;
   if (software_trigger() && !shot) return;
+  kFrames.write(static_cast<int>(frames));
   if (!dovrin_dfc_capture(camera_context().handle, static_cast<int>(frames))) return;
   SetCameraFlag(true, kFlagDarkField);
   status_->setText(format_text("%u / %u", 0, static_cast<int>(frames)));

@@ -84,8 +84,7 @@ constexpr Row kTempTint[] = {kTemperature, kTint, one_push(P::WbOnePush), kDefau
 constexpr Row kTempTintAuto[] = {check("auto_white", P::WbAuto), slider("temperature", P::WbTempTint, 0, kWhiteByHand),
                                  slider("tint", P::WbTempTint, 1, kWhiteByHand), kDefaults};
 constexpr Row kGains[] = {kRed, kGreen, kBlue, one_push(P::WbOnePush), kDefaults};
-constexpr Row kGainsAuto[] = {check("auto_white", P::WbAuto), slider("red", P::WbGains, 0, kWhiteByHand),
-                              slider("green", P::WbGains, 1, kWhiteByHand), slider("blue", P::WbGains, 2, kWhiteByHand), kDefaults};
+constexpr Row kGainsAuto[] = {check("auto_white", P::WbAuto), kRed, kGreen, kBlue, kDefaults};
 constexpr Row kWhiteUvc[] = {check("auto_white", P::WbAuto, true), slider("temperature", P::WbTempTint, 0, kWhiteByHand), kDefaults};
 constexpr Row kWhiteItems[] = {
     radio("global", P::WbAuto, kWbAutomatic), radio("manual", P::WbAuto, kWbManual), radio("roi", P::WbAuto, kWbInRect),
@@ -130,8 +129,8 @@ constexpr Row kRoi[] = {
     {.kind = Kind::Push, .name = "defaults", .prop = P::Roi, .value = 0, .not_while = kFormIsFixed | kFlagTimeLapse}, kHelp};
 constexpr Row kBinning[] = {
     {.kind = Kind::Title, .name = "method"},
-    {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0, .not_while = kTriggerActs},
-    {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1, .not_while = kTriggerActs},
+    {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0},
+    {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1},
     {.kind = Kind::Title, .name = "number"}, factor("by1", 1), factor("by2", 2), factor("by3", 3), factor("by4", 4)};
 constexpr Row kSourceDialogs[] = {
     {.kind = Kind::Push, .name = "properties", .prop = P::SourceDialogs,

@@ -71,15 +71,15 @@ TEST_F(Pane, TargetTemperatureInBothUnits) {
     const char *shown, *message = nullptr;
   } cases[] = {{true, "-30", -300, "-30.0"},
                {true, "30.05", 300, "30.0"},
-               {true, "30.1", kUntouched, "0.7", "-30.0 to 30.0"},
-               {true, "1e300", kUntouched, "0.7", "-30.0 to 30.0"},
+               {true, "30.1", kUntouched, "30.1", "-30.0 to 30.0"},
+               {true, "1e300", kUntouched, "1e300", "-30.0 to 30.0"},
                {true, "12,5", 125, "12.5"},
-               {true, "nan", kUntouched, "0.7", "a number"},
-               {true, " ", kUntouched, "0.7"},
+               {true, "nan", kUntouched, "nan", "a number"},
+               {true, " ", kUntouched, " "},
                {false, "86", 300, "86.0"},
                {false, "-22", -300, "-22.0"},
                {false, "20.5", -64, "20.5"},
-               {false, "87", kUntouched, "33.3", "-22.0 to 86.0"}};
+               {false, "87", kUntouched, "87", "-22.0 to 86.0"}};
   auto* const target = at<QLineEdit>(kCooling, "target");
   for (const auto& c : cases) {
     camera.TECTarget = kUntouched;

@@ -105,20 +105,21 @@ TEST_F(Pane, RectanglesFollowTheGroups) {
   click("CCameraAbbRgbDlg");
   EXPECT_EQ(told(), (Rects{{BlackBalance, true}}));
 
-  // The picture must not keep the rectangle of a group that is hidden.
+  // Another choice of groups closes them; the picture must not keep their rectangles.
   CCameraSidebarPage page;
   control<QCheckBox>(page, "group3")->setChecked(false);
   page.apply();
-  EXPECT_EQ(told(), (Rects{{WhiteBalance, false}}));
+  EXPECT_EQ(told(), (Rects{{WhiteBalance, false}, {BlackBalance, false}}));
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
   EXPECT_FALSE(page.findChild<QCheckBox*>("group0") || page.findChild<QCheckBox*>("group1"));
   control<QCheckBox>(page, "group3")->setChecked(true);
   page.apply();
+  click("CCameraWBNtvDlg");
   told();
   AttachCamera({});
   EXPECT_EQ(told(), Rects{});
   attach(other);
-  EXPECT_EQ(told(), (Rects{{Exposure, true}, {WhiteBalance, true}, {Roi, false}, {BlackBalance, true}}));
+  EXPECT_EQ(told(), (Rects{{Exposure, false}, {WhiteBalance, true}, {Roi, false}, {BlackBalance, false}}));
 }
 
 TEST_F(Pane, ANewCameraShowsItsOwnValues) {
@@ -137,7 +138,7 @@ TEST_F(Pane, ANewCameraShowsItsOwnValues) {
   EXPECT_EQ(first.ExpoAGain, 300);
   EXPECT_EQ(second.ExpoAGain, 200);
   EXPECT_EQ(section("CCameraWBNtvDlg"), nullptr);
-  EXPECT_FALSE(section("CCameraExposureNtvDlg")->collapsed());  // of another type, but left open
+  EXPECT_TRUE(section("CCameraExposureNtvDlg")->collapsed());  // of another type
   EXPECT_EQ(Setting<int>("CameraPane", "DeviceType").read(), 11);
   AttachCamera({});
   EXPECT_FALSE(gain->isEnabled());
@@ -244,24 +245,6 @@ TEST_F(Pane, ItStaysWhereItIsWhenTheChosenControlIsDisabled) {
   SetCameraFlag(true, kFlagTimeLapse);
   EXPECT_EQ(bar->value(), bar->maximum());
   EXPECT_EQ(QApplication::focusWidget(), nullptr);
-}
-
-TEST_F(Pane, ADoubleClickSparesWhatHasScrolledUnderTheMouse) {
-  attach(new_camera());
-  pane->resize(300, 200);
-  settle();
-  click("CCameraExposureNtvDlg");
-  settle();
-  ASSERT_GT(pane->verticalScrollBar()->value(), 0);
-  auto* const other = section("CCameraHSBNtvDlg")->findChild<QAbstractButton*>();
-  const QPointF place(5, 5);
-  for (const QEvent::Type type : {QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
-    QMouseEvent second(type, place, other->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
-    QApplication::sendEvent(other, &second);
-  }
-  EXPECT_TRUE(section("CCameraHSBNtvDlg")->collapsed());
-  click("CCameraHSBNtvDlg");
-  EXPECT_FALSE(section("CCameraHSBNtvDlg")->collapsed());
 }
 
 TEST_F(Pane, GroupsStayAsTheUserLeftThem) {

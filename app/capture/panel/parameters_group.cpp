@@ -75,7 +75,7 @@ void CCameraPgtDlg::save() {
   if (!groups()) return tell_lost(this);
   if (CCameraTriggerDlg* const trigger = pane->trigger_group()) trigger->put_gain();
   const int result = groups()->AddRecord(dialog->name().toStdU16String().c_str());
-  fill(result < 0 ? names_->currentIndex() : names_->count());  // the new one is the last, and the next to change
+  fill(names_->currentIndex());
   tell_pgt_error(this, result);
 }
 

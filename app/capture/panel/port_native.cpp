@@ -1,15 +1,12 @@
 // Cameras of Zentrix.
 #include <algorithm>
 
-#include "app/base/setting.h"
 #include "app/capture/live_host.h"
 #include "app/capture/panel/camera_port.h"
 #include "ui/wait_cursor.h"
 
 namespace panel {
 namespace {
-
-constexpr Setting<bool> kAverageBinning{"CameraBinning", "Average"};  // a camera forgets it at factor 1
 
 // Properties that are one number with a call to read and one to write it.
 struct Plain {
@@ -176,9 +173,8 @@ class NativePort : public CameraPort {
       case P::Binning: {
         int64_t value = 1;
         if (!option(ZENTRIX_OPTION_BINNING, value)) return false;
-        const bool average = value & kAverage;
-        if ((value & 15) > 1 && average != kAverageBinning.read()) kAverageBinning.write(average);
-        v = {std::max<int64_t>(1, value & 15), kAverageBinning.read()};
+        if ((value & 15) > 1) average_ = value & kAverage;
+        v = {std::max<int64_t>(1, value & 15), average_};
         return true;
       }
       default:
@@ -247,8 +243,8 @@ class NativePort : public CameraPort {
         read(p, v);
         break;
       case P::Binning:
-        kAverageBinning.write(v[1] != 0);
-        live_host().SetBinning(value > 1 && v[1] ? value | kAverage : value);
+        average_ = v[1] != 0;
+        live_host().SetBinning(value > 1 && average_ ? value | kAverage : value);
         read(p, v);
         break;
       default:
@@ -326,6 +322,7 @@ class NativePort : public CameraPort {
   const bool colour_;
   uint32_t told_ = 0;
   int chosen_still_ = 0;  // with one still
+  bool average_ = false;  // the method of binning, which a camera doesn't tell at factor 1
 };
 
 }  // namespace

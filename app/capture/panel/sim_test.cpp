@@ -111,6 +111,22 @@ TEST_F(Cooled, ASingleCountsDownAndASequenceGivesItsPictures) {
   EXPECT_EQ(at<QPushButton>(kTrigger, "time_value")->text(), video_time);
 }
 
+TEST_F(Cooled, ASequenceOutlastsAnotherMethodOfBinning) {
+  push("CCameraBinningDlg", "by2");
+  wait_for_frames(2);
+  trigger_mode("0", "20");
+  type(at(kTrigger, "count"), "5");
+  const unsigned before = frames();
+  push(kTrigger, "sequence");
+  ASSERT_TRUE(eventually([&] { return frames() > before; }));
+  push("CCameraBinningDlg", "average");
+  int method = 0;
+  camera_context().camera.zentrix->get_Option(ZENTRIX_OPTION_BINNING, &method);
+  EXPECT_EQ(method, 0x82);
+  ASSERT_TRUE(eventually([&] { return idle(); }));
+  EXPECT_EQ(frames(), before + 5);
+}
+
 TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
   trigger_mode("0", "5");
   push(kTrigger, "video_mode");
@@ -237,9 +253,9 @@ TEST_F(Cooled, AGroupIsSavedWithTheGainThatWaitsForATrigger) {
   gain->setValue(150);
   push(kTrigger, "trigger_mode");
   gain->setValue(250);
-  save_parameters("other");
   save_parameters("waiting");
-  EXPECT_EQ(at<QComboBox>(kParameters, "groups")->currentText(), "waiting") << "what Overwrite is for";
+  auto* const groups = at<QComboBox>(kParameters, "groups");
+  choose(groups, groups->count() - 1);
   gain->setValue(200);
   push(kParameters, "load");
   EXPECT_EQ(gain->value(), 250);

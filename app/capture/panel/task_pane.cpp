@@ -106,7 +106,6 @@ TaskPane::TaskPane(QWidget* parent) : QScrollArea(parent) {
   setWidgetResizable(true);
   setFrameShape(NoFrame);
   setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-  qApp->installEventFilter(this);
 }
 
 Section* TaskPane::add_section(const QString& title, const char* icon, QWidget* body) {
@@ -137,13 +136,6 @@ void TaskPane::remove_section(Section* section) {
 bool TaskPane::eventFilter(QObject* watched, QEvent* event) {
   // The pane grows with its content, which Qt doesn't tell by itself.
   if (watched == widget() && event->type() == QEvent::LayoutRequest) updateGeometry();
-  // A click that opens a group or a camera may scroll the pane. The second one of a double click isn't meant for what
-  // lies there then.
-  if (watched->isWidgetType() && widget() && widget()->isAncestorOf(static_cast<QWidget*>(watched))) {
-    const int place = verticalScrollBar()->value();
-    if (event->type() == QEvent::MouseButtonPress) pressed_at_ = place;
-    if (event->type() == QEvent::MouseButtonDblClick && pressed_at_ != place) return true;
-  }
   return QScrollArea::eventFilter(watched, event);
 }
 

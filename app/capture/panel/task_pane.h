@@ -41,7 +41,6 @@ class TaskPane : public QScrollArea {
  private:
   QVBoxLayout* column_;
   std::vector<Section*> sections_;
-  int pressed_at_ = 0;  // where the pane stood at the last click
 };
 
 }  // namespace panel

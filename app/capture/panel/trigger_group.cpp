@@ -128,9 +128,6 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
   sequence_ = add<QPushButton>("sequence");
   count_ = add<ui::NumberBox>("count", 1, kMostFrames);
   count_->set_number(kSequenceFrames.read());
-  connect(count_, &ui::NumberBox::edited, this, [this] {
-    if (const auto typed = count_->number()) kSequenceFrames.write(static_cast<int>(*typed));
-  });
   options_ = add<QPushButton>("options");
   line({sequence_, count_, options_});
 
@@ -205,7 +202,6 @@ void CCameraTriggerDlg::OnCameraFlags() {
 }
 
 void CCameraTriggerDlg::changed(P p) {
-  CaptureGroup::changed(p);
   if (p == P::HighDepth) machine_.restarted();
   exposure_->changed(p);
 }
@@ -225,8 +221,7 @@ void CCameraTriggerDlg::UpdateModeControls() {
   const bool idle = software && now.state == TriggerState::Idle;
 
   (video ? video_mode_ : trigger_mode_)->setChecked(true);
-  // The rest of a night's sequence would be gone with one click; its own button ends it.
-  video_mode_->setEnabled(there && !(c.mask & kBusy) && now.state != TriggerState::Sequence);
+  video_mode_->setEnabled(there && !(c.mask & kBusy));
   trigger_mode_->setEnabled(video_mode_->isEnabled());
   const int stored = has_input ? kSource.read() : kSoftwareSource;
   source_->setCurrentIndex(video ? stored : now.mode == TriggerMode::External ? kExternalSource : kSoftwareSource);
@@ -300,6 +295,7 @@ void CCameraTriggerDlg::sequence() {
   }
   const auto next = shot();
   if (!next) return;
+  kSequenceFrames.write(static_cast<int>(*count));
   const bool external = machine_.status().mode == TriggerMode::External;
   machine_.start(external ? TriggerState::Armed : TriggerState::Sequence, *next, static_cast<unsigned>(*count));
 }

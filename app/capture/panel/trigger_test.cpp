@@ -113,8 +113,7 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   push(kGroup, "loop");
   EXPECT_EQ(enabled(), (Names{"video_mode", "source", "loop"}));
   EXPECT_EQ(at<QPushButton>(kGroup, "loop")->text(), "Stop");
-  EXPECT_FALSE(at("CCameraRotateDlg", "angle180")->isEnabled() || at("CCameraBitDepthDlg", "high_depth")->isEnabled() ||
-               at("CCameraBinningDlg", "average")->isEnabled());
+  EXPECT_FALSE(at("CCameraRotateDlg", "angle180")->isEnabled() || at("CCameraBitDepthDlg", "high_depth")->isEnabled());
   pane->RebuildGroups();  // as after a change in the preferences
   EXPECT_EQ(pane->trigger().state, Loop);
 
