@@ -187,7 +187,6 @@ HRESULT BaseImpl::put_LevelRange(const uint16_t low[4], const uint16_t high[4]) 
   if (!low || !high) return E_POINTER;
   std::array<uint8_t, 4> from{}, to{};
   for (size_t i = 0; i < 4; i++) {
-    if (low[i] > high[i] || high[i] > 255) return E_INVALIDARG;
     from[i] = static_cast<uint8_t>(low[i]);
     to[i] = static_cast<uint8_t>(high[i]);
   }

@@ -206,11 +206,25 @@ TEST(RawImages, AreTheFramesOfTheSensorInOrder) {
     ASSERT_TRUE(std::equal(sent.begin(), sent.end(), image.begin()));
     ASSERT_EQ(image[sent.size()], 0xA5) << "no byte more";
   }
-  std::vector<uint8_t> room(1024 * 768 * 2);
-  HRESULT result = E_FAIL;
-  while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE))
-    result = Zentrix_PullImage(c.camera, room.data(), 16, nullptr, nullptr);
-  EXPECT_EQ(result, E_INVALIDARG) << "they have 8 bits";
+}
+
+// However many bits are asked for, samples come as they are, and only where they fit.
+TEST(RawImages, OverrunNoBufferForBytes) {
+  for (const int high : {0, 1}) {
+    OpenCameraForTest c(u"Usb3SonyCmos2M3Alt");
+    Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1);
+    Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BITDEPTH, high);
+    ASSERT_EQ(c.pull_mode(), S_OK);
+    int width = 0, height = 0;
+    Zentrix_get_Size(c.camera, &width, &height);
+    std::vector<uint8_t> room(static_cast<size_t>(width * height * 2));
+    for (const auto& [bits, fits] : {std::pair{8, !high}, {12, true}, {16, true}}) {
+      HRESULT result = E_FAIL;
+      while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE))
+        result = Zentrix_PullImage(c.camera, room.data(), bits, nullptr, nullptr);
+      EXPECT_EQ(result, fits ? S_OK : E_INVALIDARG) << high << ": " << bits;
+    }
+  }
 }
 
 // 640 x 480 from 2048 x 240 samples: whoever has only asked for the size has too little room.

@@ -84,9 +84,9 @@ bool can_pull(IspFormat format, int bits) {
   return bits == 8 || bits == isp_format_bits(format) || (colour && (bits == 24 || bits == 32));
 }
 
-// Samples are copied as they are: whoever counts on the other width would read them wrongly.
+// Samples are copied as they are: those of 16 bits overrun a buffer that was made for bytes.
 static bool can_pull_raw(int depth, int bits) {
-  return depth > 8 ? bits < 1 || bits > 8 : bits < 9 || bits > 16;
+  return depth <= 8 || bits < 1 || bits > 8;
 }
 
 HRESULT check_copy(const Picture& from, int bits, int pitch) {

@@ -228,8 +228,8 @@ HRESULT PLHlperBase::put_AutoExpoEnable(bool on) {
 }
 
 HRESULT PLHlperBase::put_MaxAutoExpoTimeAGain(uint32_t time, uint16_t gain) {
-  if (time) max_auto_time_ = time;
-  if (gain) max_auto_gain_ = gain;
+  max_auto_time_ = std::min(time, info_.exposure.maximum);
+  max_auto_gain_ = std::min(gain, info_.gain.maximum);
   isp_put_auto_expo_limits(pipeline().get(), max_auto_time_, max_auto_gain_);
   return S_OK;
 }

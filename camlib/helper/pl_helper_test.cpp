@@ -63,6 +63,27 @@ TEST(Exposure, FollowsTheSceneAndTellsSo) {
   EXPECT_GT(f.exposure_us * f.gain, 40000) << "darkness is over";
 }
 
+TEST(Exposure, LimitsOnlyNarrowUntilTheNextStart) {
+  TestCamera camera(u"Usb2CmosF3M1");
+  PLHlperBase& helper = *camera.helper;
+  const std::vector<uint8_t> dark(1024 * 768);
+  const struct {
+    uint32_t limit, now, after_start;  // microseconds
+  } cases[] = {{0, 350000, 2000000}, {500000, 500000, 500000}, {900000, 500000, 900000}};
+  const auto longest = [&] {
+    helper.put_AutoExpoEnable(true);
+    for (int i = 0; i < 60; i++) isp_auto_exposure(helper.pipeline().get(), {dark, {}});
+    return isp_exposure(helper.pipeline().get()).time;
+  };
+  ASSERT_TRUE(camera.start(1));
+  for (const auto& c : cases) {
+    ASSERT_EQ(helper.put_MaxAutoExpoTimeAGain(c.limit, 0), S_OK);
+    EXPECT_EQ(longest(), c.now) << c.limit;
+    ASSERT_TRUE(camera.start(1));
+    EXPECT_EQ(longest(), c.after_start) << c.limit;
+  }
+}
+
 TEST(MeasuringAreas, OfCamerasThatMeasureThemselves) {
   TestCamera camera(u"Usb3SonyIspCmos3M1");
   ASSERT_TRUE(camera.start(0));

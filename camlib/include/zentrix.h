@@ -306,11 +306,11 @@ typedef struct ZentrixColors {
   /* Images of the pull modes. Three live ones wait at most, and while they do, later frames are left out: whoever     \
      pulls seldom gets old ones, but not with Zentrix_put_RealTime. Stills all wait, and take memory until they are    \
      pulled or the stream ends. No buffer: the size alone, and the image stays. bits: 8, 16, 24, 32, 48, as the chosen \
-     format allows; for raw images what Zentrix_get_RawFormat tells. pitch: bytes from row to row; 0: without padding, \
-     width * bits / 8, but raw samples above 8 bits take two bytes each. E_FAIL: none waits; E_OUTOFMEMORY: pitch too  \
-     small. The buffer must hold the whole image: live ones have the present region (or size), stills that of the      \
-     moment when they were taken. Raw images of sizes whose rows are drawn apart are wider, with fewer rows: ask for   \
-     their size, and give a pitch. */                                                                                  \
+     format allows. Raw images have a byte for each sample, whatever bits says; two bytes above 8 bits                 \
+     (Zentrix_get_RawFormat), and then 8 is refused. pitch: bytes from row to row; 0: without padding. E_FAIL: none    \
+     waits; E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the present region    \
+     (or size), stills that of the moment when they were taken. Raw images of sizes whose rows are drawn apart are     \
+     wider, with fewer rows: ask for their size, and give a pitch. */                                                  \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
@@ -348,11 +348,12 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_RoiMode, (HZentrix camera, int on, int x, int y)) /* a fixed crop that one model has */       \
   F(HRESULT, Zentrix_get_RoiMode, (HZentrix camera, int* on, int* x, int* y))                                          \
                                                                                                                        \
-  /* Exposure: microseconds; gain: percent; target: 16..220. Video and triggers have an exposure time each: it         \
-     changes with ZENTRIX_OPTION_TRIGGER, and that of triggers is long at first (5 s, or the model's longest). Limits  \
-     of automatic exposure (at first 350 ms and 500 percent): 0 leaves one as it is; they don't bind values that are   \
-     set by hand. With triggers automatic exposure rests. Setting time or gain raises ZENTRIX_EVENT_EXPOSURE before    \
-     the call returns, even if nothing changes: do it in answer to that event only when the value is another. */       \
+  /* Exposure: microseconds; gain: percent; target: 16..220. Video and triggers have an exposure time each: it changes \
+     with ZENTRIX_OPTION_TRIGGER, and that of triggers is long at first (5 s, or the model's longest). Limits of       \
+     automatic exposure, at first 350 ms and 500 percent: 0 is none. They count from the next start; until then they   \
+     only narrow. Values that are set by hand may lie beyond them. With triggers automatic exposure rests. Setting     \
+     time or gain raises ZENTRIX_EVENT_EXPOSURE before the call returns, even if nothing changes: do it in answer to   \
+     that event only when the value is another. */                                                                     \
   F(HRESULT, Zentrix_get_AutoExpoEnable, (HZentrix camera, int* on))                                                   \
   F(HRESULT, Zentrix_put_AutoExpoEnable, (HZentrix camera, int on))                                                    \
   F(HRESULT, Zentrix_get_AutoExpoTarget, (HZentrix camera, uint16_t * target))                                         \
@@ -367,8 +368,8 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_put_ExpoCallback, (HZentrix camera, ZENTRIX_CALLBACK callback, void* ctx))                        \
                                                                                                                        \
   /* Colour and tone: hue -180..180, saturation 0..255, brightness -64..64, contrast -100..100, gamma 20..180, levels  \
-     0..255 of blue, green, red and grey (equal ones: all). Histograms are taken before levels, curve and negative.    \
-     Vignetting: amount in steps, mid point 0..100; pictures of a region stay without. */                              \
+     0..255 of blue, green, red and grey; a low that isn't below its high: all of them. Histograms are taken before    \
+     levels, curve and negative. Vignetting: amount in steps, mid point 0..100; pictures of a region stay without. */  \
   F(HRESULT, Zentrix_put_Hue, (HZentrix camera, int hue))                                                              \
   F(HRESULT, Zentrix_get_Hue, (HZentrix camera, int* hue))                                                             \
   F(HRESULT, Zentrix_put_Saturation, (HZentrix camera, int saturation))                                                \

@@ -45,9 +45,9 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
                            p.params.camera_color ? raw.sums : std::span<const uint8_t>{}, added);
 }
 
-// What the picture loses with its black levels comes on top.
+// Of the raw frame. Where samples are added up, black levels take off a multiple: that comes on top.
 int64_t target_of(const IspPipeline& p, const IspState& s, int added) {
-  const bool black = s.settings.process_flags & kIspBlackBalance;
+  const bool black = added > 1 && (s.settings.process_flags & kIspBlackBalance);
   const int lost = black ? black_levels(p, s, added)[1] >> (p.depth - 8) : 0;
   return std::min(s.settings.ae_target + lost, kMaxTarget);
 }
@@ -89,8 +89,8 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
     ae.state = AePhase::Idle;
   };
   if (m > kOverexposed && ae.state == AePhase::Idle) return darkest();
-  if (s.exposure_time > ae.time_max) {
-    s.exposure_time = ae.time_max;
+  if (s.exposure_time > params.exposure.maximum) {
+    s.exposure_time = params.exposure.maximum;
     ae.state = AePhase::Idle;
     return;
   }
@@ -218,7 +218,7 @@ bool isp_put_auto_expo_limits(IspPipeline* p, uint32_t time, uint16_t gain) {
   if (!p) return false;
   platform::Lock guard(p->lock);
   AeState& ae = p->state.ae;
-  if (time != 0) ae.time_max = std::clamp(time, ae.time_min, p->params.exposure.maximum);
-  if (gain != 0) ae.gain_max = std::clamp(gain, ae.gain_min, p->params.gain.maximum);
+  if (time > ae.time_min) ae.time_max = std::min(time, ae.time_max);
+  if (gain > ae.gain_min) ae.gain_max = std::min(gain, ae.gain_max);
   return true;
 }

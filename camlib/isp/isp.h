@@ -188,7 +188,7 @@ bool isp_put_auto_expo_enable(IspPipeline*, bool on);
 bool isp_put_auto_expo_target(IspPipeline*, int target);                    // 16..220
 bool isp_put_expo_time(IspPipeline*, uint32_t microseconds);                // limited to the camera's range
 bool isp_put_expo_gain(IspPipeline*, uint16_t percent);                     // the same
-bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // maxima; 0: as it is
+bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // maxima; they only narrow; 0: as it is
 
 // ---- Balances
 

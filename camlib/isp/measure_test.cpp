@@ -98,12 +98,18 @@ TEST(Exposure, Steps) {
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(step(60));
 
-  // Limits count at once, also where the brightness is right, and may rise again.
+  // Limits only narrow, and leave an exposure alone that is right.
   isp_put_auto_expo_limits(p.get(), 3000, 0);
-  EXPECT_EQ(step(120), (IspExposure{3000, 200}));
   isp_put_auto_expo_limits(p.get(), 20000, 0);
   isp_put_auto_expo_enable(p.get(), true);
-  EXPECT_EQ(step(12), (IspExposure{20000, 200}));
+  EXPECT_FALSE(step(120));
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_EQ(step(60), (IspExposure{3000, 200}));
+
+  // Black levels change nothing where samples stand for themselves.
+  isp_put_black_levels(p.get(), {60, 60, 60});
+  isp_put_auto_expo_enable(p.get(), true);
+  EXPECT_FALSE(step(120));
 
   // A region that doesn't hold the whole rectangle.
   const std::vector<uint8_t> raw(100, 30);
