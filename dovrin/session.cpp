@@ -69,7 +69,8 @@ HRESULT Session::start(const DovrinStartFlags& flags) {
   return result;
 }
 
-// Zentrix keeps the settings of its cameras itself. Each mode has its own: the other one may lack their controls.
+// Null for cameras of Zentrix, which keeps their settings itself. Each mode has its own: the other one may lack their
+// controls.
 std::optional<platform::SettingsKey> Session::kept_look() const {
   const auto root = info.kind == kSourceVideo || info.kind == kSourceNetwork ? profile() : std::nullopt;
   const QString& name = info.kind == kSourceNetwork ? info.id : info.name;

@@ -111,7 +111,10 @@ void LiveSource::attach(platform::WindowId messages) {
     char serial[33] = {};
     auto* const numbered = camera_face<IZentrixSerialNumber>(camera, kIidZentrixSerialNumber);
     if (numbered && succeeded(numbered->get_SerialNumber(serial))) context.serial = serial;
-    if (g_astro_mode) camera->put_HZ(2);  // direct current: no light that flickers
+    if (g_astro_mode) {
+      camera->put_HZ(2);        // direct current: no light that flickers
+      camera->put_Negative(0);  // set at the microscope; no control here would take it off
+    }
     camera->put_Option(ZENTRIX_OPTION_DEMOSAIC, static_cast<int>(kDemosaic.read()));
     if (auto* const flags = camera_face<IZentrixProcessFlag>(camera, kIidZentrixProcessFlag)) {
       flags->put_ProcessFlag(kAllSteps);

@@ -18,7 +18,6 @@ BaseImpl::BaseImpl(std::unique_ptr<PLHlperBase> helper) : helper_(std::move(help
     const uint32_t preview = index(kPreviewSize, helper_->ResolutionIndex(), model.preview);
     if (preview != helper_->ResolutionIndex()) helper_->SetResolution(preview);
     if (model.still) still_ = index(kStillSize, 0, model.still);
-    BaseImpl::put_Option(ZENTRIX_OPTION_BINNING, static_cast<int>(kept.dword(kBinning).value_or(1)));
   }
   helper_->set_callback(&callbacks_);
 }
@@ -30,7 +29,6 @@ BaseImpl::~BaseImpl() {
     platform::SettingsKey kept(helper_->key());
     kept.put_dword(kPreviewSize, helper_->ResolutionIndex());
     if (helper_->model().still) kept.put_dword(kStillSize, still_);
-    kept.put_dword(kBinning, stream_.settings.binning);
   });
 }
 

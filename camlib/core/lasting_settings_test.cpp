@@ -177,26 +177,27 @@ TEST(LastingSettings, TheExposureThatATriggerCameraHasFound) {
   EXPECT_EQ(later, found);
 }
 
-TEST(LastingSettings, EachLookHasItsExposure) {
+TEST(LastingSettings, OneExposureForVideoAndOneForTriggers) {
   OpenCameraForTest c(u"Usb2CmosF3M1Rev2", u"$");
-  const std::pair<const char16_t*, uint32_t> looks[] = {{u"$", 11111}, {u"!", 22222}};
-  for (const auto& [prefix, time] : looks) {
-    c.reopen(prefix);
-    Zentrix_put_AutoExpoEnable(c.camera, 0);
-    ASSERT_EQ(Zentrix_put_ExpoTime(c.camera, time), S_OK);
-    ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), S_OK);
-    ASSERT_EQ(Zentrix_put_ExpoTime(c.camera, 3 * time), S_OK);
-  }
-  for (const auto& [prefix, time] : looks) {
-    c.reopen(prefix);
-    uint32_t opened = 0, started = 0, triggered = 0;
-    Zentrix_get_ExpoTime(c.camera, &opened);
-    ASSERT_EQ(c.pull_mode(), S_OK);
-    Zentrix_get_ExpoTime(c.camera, &started);
-    ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), S_OK);
-    Zentrix_get_ExpoTime(c.camera, &triggered);
-    EXPECT_THAT((std::array{opened, started, triggered}), ElementsAre(time, time, 3 * time));
-  }
+  Zentrix_put_AutoExpoEnable(c.camera, 0);
+  ASSERT_EQ(Zentrix_put_ExpoTime(c.camera, 11111), S_OK);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), S_OK);
+  ASSERT_EQ(Zentrix_put_ExpoTime(c.camera, 33333), S_OK);
+  c.reopen(u"!");
+  uint32_t opened = 0, started = 0, triggered = 0;
+  Zentrix_get_ExpoTime(c.camera, &opened);
+  ASSERT_EQ(c.pull_mode(), S_OK);
+  Zentrix_get_ExpoTime(c.camera, &started);
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), S_OK);
+  Zentrix_get_ExpoTime(c.camera, &triggered);
+  EXPECT_THAT((std::array{opened, started, triggered}), ElementsAre(11111, 11111, 33333));
+}
+
+TEST(LastingSettings, PicturesHaveTheSizeThatIsTold) {
+  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);
+  c.reopen(u"!");
+  EXPECT_EQ(option(c, ZENTRIX_OPTION_BINNING), 1);
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ void PLHlperBase::CreatePipeline(bool high_depth, const IspSettings* settings) {
   params.raw_width = size.sent_width();
   params.raw_height = size.sent_height();
   params.resolution = static_cast<int>(index_);
-  params.key = look_key();
+  params.key = key();
   params.settings = settings;
   params.gain = info_.gain;
   params.exposure = info_.exposure;

@@ -43,6 +43,10 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
     };
     speed_ = static_cast<uint16_t>(number(kFrameRate, speed_, 0, info.max_speed));
     skip_ = number(kSkip, skip_, 0, 1) != 0;
+    if (has(ZENTRIX_FLAG_TRIGGER)) {
+      trigger_time_ = number(kTriggerModeTime, trigger_time_, info.exposure.minimum, info.exposure.maximum);
+      video_time_ = number(kVideoModeTime, video_time_, info.exposure.minimum, info.exposure.maximum);
+    }
     if (has(ZENTRIX_FLAG_FAN)) fan_ = static_cast<uint16_t>(number(kFan, fan_, 0, info.fan_max));
     if (has(ZENTRIX_FLAG_TEC_ONOFF)) {
       tec_ = number(kTec, tec_, 0, 1) != 0;
@@ -52,68 +56,27 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
   CreatePipeline(false, nullptr);
   if (IsHighBitDepth()) CreatePipeline(true, nullptr);  // which only a pipeline's settings tell
   if (!pipeline_) throw std::bad_alloc();
-  if (!key().empty()) LoadLook();
+  if (has(ZENTRIX_FLAG_TRIGGER))
+    isp_put_expo_time(pipeline_.get(), video_time_);  // it may have been closed with triggers
 }
 
 PLHlperBase::~PLHlperBase() {
-  if (!key().empty()) guarded([this] { SaveLook(); });
   pipeline_.reset();
   if (!key().empty()) guarded([this] { SaveSettings(); });
 }
 
-std::string PLHlperBase::look_key() const {
-  return key().empty() || temp_tint() ? key() : key() + kGainsLook;
-}
-
-// What pipelines hand on to each other, and don't store.
-void PLHlperBase::LoadLook() {
-  const platform::SettingsKey kept(look_key());
-  const auto number = [&](const char* name, size_t channel, uint32_t standard, uint32_t most) {
-    return std::min(kept.dword(name + std::to_string(channel)).value_or(standard), most);
-  };
-  IspKept look = isp_keep(pipeline().get());
-  for (size_t i = 0; i < look.black.size(); ++i)
-    look.black[i] = static_cast<uint16_t>(number(kBlackBalance, i, 0, 0xFFFF));
-  for (size_t i = 0; i < look.level_low.size(); ++i) {
-    look.level_low[i] = static_cast<uint8_t>(number(kLevelLow, i, 0, 255));
-    look.level_high[i] = static_cast<uint8_t>(number(kLevelHigh, i, 255, 255));
-  }
-  isp_restore(pipeline().get(), look);
-  if (has(ZENTRIX_FLAG_BLACKLEVEL)) black_level_ = std::min(kept.dword(kBlackLevel).value_or(0), max_black_level());
-  if (has(ZENTRIX_FLAG_TRIGGER)) {
-    const auto time = [&](const char* name, uint32_t standard) {
-      return std::clamp(kept.dword(name).value_or(standard), info_.exposure.minimum, info_.exposure.maximum);
-    };
-    // Earlier versions had one for both looks.
-    trigger_time_ =
-        time(kTriggerModeTime, platform::SettingsKey(key()).dword(kTriggerModeTime).value_or(trigger_time_));
-    video_time_ = time(kVideoModeTime, isp_exposure(pipeline().get()).time);
-    isp_put_expo_time(pipeline().get(), video_time_);  // it may have been closed with triggers
-  }
-}
-
-void PLHlperBase::SaveLook() const {
-  const platform::SettingsBatch batch;
-  platform::SettingsKey kept(look_key());
-  const IspKept look = isp_keep(pipeline().get());
-  for (size_t i = 0; i < look.black.size(); ++i) kept.put_dword(kBlackBalance + std::to_string(i), look.black[i]);
-  for (size_t i = 0; i < look.level_low.size(); ++i) {
-    kept.put_dword(kLevelLow + std::to_string(i), look.level_low[i]);
-    kept.put_dword(kLevelHigh + std::to_string(i), look.level_high[i]);
-  }
-  if (has(ZENTRIX_FLAG_BLACKLEVEL)) kept.put_dword(kBlackLevel, black_level_);
-  if (has(ZENTRIX_FLAG_TRIGGER)) {
-    kept.put_dword(kTriggerModeTime, trigger_time_);
-    kept.put_dword(kVideoModeTime, video_time_);
-  }
-}
-
 void PLHlperBase::SaveSettings() const {
+  const platform::SettingsBatch batch;
   platform::SettingsKey kept(key());
   if (has(ZENTRIX_FLAG_FAN)) kept.put_dword(kFan, fan_);
   if (has(ZENTRIX_FLAG_TEC_ONOFF)) {
     kept.put_dword(kTec, tec_);
     kept.put_dword(kTecTarget, static_cast<uint32_t>(tec_target_.load()));
+  }
+  if (has(ZENTRIX_FLAG_BLACKLEVEL)) kept.put_dword(kBlackLevel, black_level_);
+  if (has(ZENTRIX_FLAG_TRIGGER)) {
+    kept.put_dword(kTriggerModeTime, trigger_time_);
+    kept.put_dword(kVideoModeTime, video_time_);
   }
 }
 
@@ -250,7 +213,7 @@ HRESULT PLHlperBase::put_ModeExpoTime(bool trigger, uint32_t time) {
   if (!has(ZENTRIX_FLAG_TRIGGER)) return E_NOTIMPL;
   time = std::clamp(time, info_.exposure.minimum, info_.exposure.maximum);
   (trigger ? trigger_time_ : video_time_) = time;
-  if (!key().empty()) platform::SettingsKey(look_key()).put_dword(trigger ? kTriggerModeTime : kVideoModeTime, time);
+  if (!key().empty()) platform::SettingsKey(key()).put_dword(trigger ? kTriggerModeTime : kVideoModeTime, time);
   if (trigger == IsTriggerMode()) put_ExpoTime(time);
   return S_OK;
 }

@@ -240,9 +240,6 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   void ReplacePipeline(bool high_depth, bool from_store);
   void SwitchBitDepth(bool high_depth);
   void SaveSettings() const;
-  std::string look_key() const;  // where that of the pictures is kept
-  void LoadLook();
-  void SaveLook() const;
   void ReadDataBlockOnce();
   void ParseSerialBlock(std::span<const uint8_t> block);
   bool UnpackPixelLists(std::span<const uint8_t> packed, size_t size);

@@ -204,32 +204,31 @@ TEST(Cooling, SettingsOutliveTheCamera) {
     camera.put_Fan(2);
     camera.put_TEC(false);
     camera.put_TECTarget(-155);
-    camera.put_BlackLevel(100);
   }
   CooledSensor camera(key);
   EXPECT_EQ(camera.fan(), 2);
   EXPECT_FALSE(camera.tec());
   EXPECT_EQ(camera.tec_target(), -155);
-  EXPECT_EQ(camera.black_level(), 100u);
 }
 
-TEST(Pipeline, EachWayOfWhiteBalanceKeepsItsOwnLook) {
-  const std::array<uint8_t, 4> low{1, 2, 3, 4}, high{201, 202, 203, 204};
-  const auto look = [](TestCamera& camera) {
-    const auto p = camera.helper->pipeline();
-    const IspSettings s = isp_settings(p.get());
-    return std::tuple(s.options & kIspNegative, isp_black_levels(p.get()), s.level_low, s.level_high);
-  };
+// Whoever opens it next, and however: size and look of the picture come back, corrections for one scene don't.
+TEST(Pipeline, SettingsOfAModelHaveOnePlace) {
   TestCamera camera(u"Usb3SonyCmos2M3Alt", true);
-  const auto usual = look(camera);
-  isp_put_option(camera.helper->pipeline().get(), kIspNegative, true);
-  isp_put_black_levels(camera.helper->pipeline().get(), {3, 4, 5});
-  isp_put_level_range(camera.helper->pipeline().get(), low, high);
-  const auto chosen = look(camera);
-  camera.reopen(u"Usb3SonyCmos2M3Alt", true, false);
-  EXPECT_EQ(look(camera), usual);
-  camera.reopen(u"Usb3SonyCmos2M3Alt", true);
-  EXPECT_EQ(look(camera), chosen);
+  const auto pipeline = [&] { return camera.helper->pipeline(); };
+  const IspSettings usual = isp_settings(pipeline().get());
+  isp_put_option(pipeline().get(), kIspNegative, true);
+  isp_put_expo_time(pipeline().get(), 7000);
+  isp_put_black_levels(pipeline().get(), {3, 4, 5});
+  isp_put_level_range(pipeline().get(), {1, 2, 3, 4}, {201, 202, 203, 204});
+  for (const bool temp_tint : {false, true}) {
+    camera.reopen(u"Usb3SonyCmos2M3Alt", true, temp_tint);
+    const IspSettings now = isp_settings(pipeline().get());
+    EXPECT_TRUE(now.options & kIspNegative);
+    EXPECT_EQ(now.exposure_time, 7000u);
+    EXPECT_EQ(now.level_low, usual.level_low);
+    EXPECT_EQ(now.level_high, usual.level_high);
+    EXPECT_EQ(isp_black_levels(pipeline().get()), (std::array<uint16_t, 3>{}));
+  }
 }
 
 TEST(BlackLevel, InStepsOfTheDepthThatTheCameraSends) {

@@ -277,9 +277,8 @@ typedef struct ZentrixColors {
   F(uint32_t, Zentrix_Enum, (ZentrixInstance * list))                                                                  \
   /* An id of the list, or null for the first camera; null when there is none. In front of the id, or alone for the    \
      first camera: "$" keeps the settings for the next time, white balance by gains; "!" keeps them, white balance by  \
-     temperature and tint; "@" keeps nothing, gains; without: keeps nothing, temperature and tint. "$" and "!" keep    \
-     exposure and look of the picture apart, but not size, speed and cooling. Automatic exposure is on at first, with  \
-     gains off. */                                                                                                     \
+     temperature and tint; "@" keeps nothing, gains; without: keeps nothing, temperature and tint. Settings are kept   \
+     for each model, whether "$" or "!" opens it. Automatic exposure is on at first, with gains off. */                \
   F(HZentrix, Zentrix_Open, (const ZentrixChar* id))                                                                   \
   F(HZentrix, Zentrix_OpenByIndex, (uint32_t index))                                                                   \
   F(void, Zentrix_Close, (HZentrix camera))                                                                            \

@@ -24,7 +24,7 @@ struct Cooled : Simulated {
     kSequencesSaved.write(false);
     ASSERT_NO_FATAL_FAILURE(open(kCooled));
     if (at<QCheckBox>(kTrigger, "auto_exposure")->isChecked()) push(kTrigger, "auto_exposure");
-    push("CCameraBinningDlg", "by1");  // the test before may have left another one
+    camera_context().camera.zentrix->put_ExpoTime(10000);  // the test before may have left another one
   }
   void trigger_mode(const char* seconds, const char* milliseconds) {
     push(kTrigger, "trigger_mode");
@@ -64,6 +64,18 @@ TEST_F(Simulated, ACameraKeepsItsMagnificationBesideAnotherOfItsModel) {
     EXPECT_EQ(dovrin_facts(handle())->calibration > 0, camera == 0);
   }
   magnifications().put({}, -1);
+}
+
+TEST_F(Simulated, ANegativeFromTheMicroscopeNeverInvertsTheStars) {
+  ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));
+  dovrin_put_negative(handle(), true);
+  for (const bool astronomy : {true, false}) {
+    close_windows();
+    dovrin_fini();
+    g_astro_mode = astronomy;
+    ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));
+    EXPECT_FALSE(dovrin_get_negative(handle()));
+  }
 }
 
 // Their serial numbers tell them apart, but for one that was made up today: the next opening brings another.
