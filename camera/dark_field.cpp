@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kMostFrames = 257;
+constexpr int kMostFrames = 257;  // sums of 16 bits hold no more
 constexpr uint32_t kHeaderBytes = 54;
 constexpr int kBrightestDark = 64;  // mean luma of a picture that still counts as dark
 constexpr int kHotAbove = 16;
@@ -25,16 +25,6 @@ size_t row_bytes(int32_t width, size_t pixel_bytes = 3) {
 template <class T>
 T* allocate(size_t count) {
   return static_cast<T*>(calloc(std::max<size_t>(count, 1), sizeof(T)));
-}
-
-uint8_t whole_level(uint16_t v) {
-  return static_cast<uint8_t>(std::min((v + 128) >> 8, 255));
-}
-uint8_t* whole_levels(const uint16_t* image, int32_t width, int32_t height) {
-  const size_t size = static_cast<size_t>(width) * static_cast<size_t>(height) * 3;
-  uint8_t* const levels = image ? allocate<uint8_t>(size) : nullptr;
-  if (levels) std::transform(image, image + size, levels, whole_level);
-  return levels;
 }
 
 struct LumaTable {
@@ -49,8 +39,8 @@ const LumaTable kLuma = [] {
   }
   return t;
 }();
-int luma(const uint16_t* bgr) {
-  return kLuma.blue[whole_level(bgr[0])] + kLuma.green[whole_level(bgr[1])] + kLuma.red[whole_level(bgr[2])];
+int luma(const uint8_t* bgr) {
+  return kLuma.blue[bgr[0]] + kLuma.green[bgr[1]] + kLuma.red[bgr[2]];
 }
 
 }  // namespace
@@ -64,7 +54,7 @@ bool IDfcBaseImpl::capture(int32_t frames, DfcCallback callback, void* context) 
     return false;
   }
   if (width_ <= 0 || height_ <= 0 || frames < 1 || frames > kMostFrames) return false;
-  sums_.reset(allocate<uint32_t>(static_cast<size_t>(width_) * height_ * 3));
+  sums_.reset(allocate<uint16_t>(static_cast<size_t>(width_) * height_ * 3));
   wanted_ = static_cast<uint32_t>(frames);
   taken_ = 0;
   return sums_ != nullptr;
@@ -76,17 +66,13 @@ bool IDfcBaseImpl::captures() const {
 }
 
 HRESULT IDfcBaseImpl::put_image(uint8_t* image, int32_t width, int32_t height) {
-  const std::unique_ptr<uint8_t[], Free> owned(image);
+  DarkImage owned(image);
   if (!image || width <= 0 || height <= 0) return E_INVALIDARG;
-  const size_t size = static_cast<size_t>(width) * static_cast<size_t>(height) * 3;
-  uint16_t* const levels = allocate<uint16_t>(size);
-  if (!levels) return E_OUTOFMEMORY;
-  std::transform(image, image + size, levels, [](uint8_t v) { return static_cast<uint16_t>(v << 8); });
-  put(Levels(levels, free), width, height);
+  put(std::move(owned), width, height);
   return S_OK;
 }
 
-void IDfcBaseImpl::put(Levels image, int32_t width, int32_t height) {
+void IDfcBaseImpl::put(DarkImage image, int32_t width, int32_t height) {
   platform::Lock guard(lock_);
   if (width != width_ || height != height_) sums_.reset();  // a capture of the old size can't go on
   width_ = width;
@@ -96,19 +82,18 @@ void IDfcBaseImpl::put(Levels image, int32_t width, int32_t height) {
 
 void IDfcBaseImpl::take_image(uint8_t** image, int32_t* width, int32_t* height) {
   int32_t w = 0, h = 0;
-  const Levels levels = take(&w, &h);
-  *image = whole_levels(levels.get(), w, h);
+  *image = take(&w, &h).release();
   if (width) *width = w;
   if (height) *height = h;
 }
 
-IDfcBaseImpl::Levels IDfcBaseImpl::take(int32_t* width, int32_t* height) {
+DarkImage IDfcBaseImpl::take(int32_t* width, int32_t* height) {
   platform::Lock guard(lock_);
   has_image_ = false;
   hot_.clear();
   *width = width_;
   *height = height_;
-  return std::exchange(image_, nullptr);
+  return std::move(image_);
 }
 
 void IDfcBaseImpl::reset(int32_t width, int32_t height) {
@@ -153,9 +138,9 @@ void IDfcBaseImpl::add(const uint8_t* picture, int step, int depth) {
     const size_t pitch = row_bytes(width, step * sizeof(S));
     for (int y = first; y < last; ++y) {
       const S* from = reinterpret_cast<const S*>(picture + y * pitch);
-      uint32_t* to = sums + static_cast<size_t>(y) * width * 3;
+      uint16_t* to = sums + static_cast<size_t>(y) * width * 3;
       for (int x = 0; x < width; ++x, from += step, to += 3) {
-        for (int c = 0; c < 3; ++c) to[c] += static_cast<uint32_t>(from[c]) << (16 - depth);
+        for (int c = 0; c < 3; ++c) to[c] = static_cast<uint16_t>(to[c] + (from[c] >> (depth - 8)));
       }
     }
   });
@@ -167,27 +152,23 @@ void IDfcBaseImpl::end_capture() {
   wanted_ = 0;
   if (taken > 0) {
     const size_t size = static_cast<size_t>(width_) * height_ * 3;
-    uint16_t* const image = allocate<uint16_t>(size);
-    if (image) {
-      for (size_t i = 0; i < size; ++i) image[i] = static_cast<uint16_t>((sums[i] + taken / 2) / taken);
-    }
-    adopt(image ? Levels(image, free) : nullptr);
+    DarkImage image(allocate<uint8_t>(size));
+    for (size_t i = 0; image && i < size; ++i) image[i] = static_cast<uint8_t>(sums[i] / taken);
+    adopt(std::move(image));
   }
-  if (!image_ || !callback_) return;
-  const std::unique_ptr<uint8_t[], Free> levels(whole_levels(image_.get(), width_, height_));
-  if (levels) callback_(context_, width_, height_, levels.get(), width_, height_);
+  if (image_ && callback_) callback_(context_, width_, height_, image_.get(), width_, height_);
 }
 
 // Takes the correction image and lists its hot pixels.
-void IDfcBaseImpl::adopt(Levels levels) {
-  image_ = std::move(levels);
-  const uint16_t* const image = image_.get();
+void IDfcBaseImpl::adopt(DarkImage taken) {
+  image_ = std::move(taken);
+  const uint8_t* const image = image_.get();
   has_image_ = image != nullptr;
   hot_.clear();
   if (!image || height_ < 3 || width_ < 3) return;
   const auto each = [image, width = width_, height = height_](auto&& f) {
     for (int32_t y = 1; y < height - 1; ++y) {
-      const uint16_t* row = image + static_cast<size_t>(y) * width * 3;
+      const uint8_t* row = image + static_cast<size_t>(y) * width * 3;
       for (int32_t x = 1; x < width - 1; ++x) f(x, y, luma(row + x * 3));
     }
   };
@@ -207,13 +188,12 @@ void IDfcBaseImpl::correct(uint8_t* picture, int step, int depth) const {
   const int width = width_;
   const size_t pitch = row_bytes(width, step * sizeof(S));
   platform::for_rows(height_, [=, image = image_.get()](int first, int last) {
-    const int shift = 16 - depth, half = (1 << shift) / 2;
-    const auto subtract = [=](S* to, const uint16_t* dark, int count) {
-      for (int i = 0; i < count; ++i) to[i] = static_cast<S>(std::max(to[i] - ((dark[i] + half) >> shift), 0));
+    const auto subtract = [=](S* to, const uint8_t* dark, int count) {
+      for (int i = 0; i < count; ++i) to[i] = static_cast<S>(std::max(to[i] - (dark[i] << (depth - 8)), 0));
     };
     for (int y = first; y < last; ++y) {
       S* to = reinterpret_cast<S*>(picture + y * pitch);
-      const uint16_t* dark = image + static_cast<size_t>(y) * width * 3;
+      const uint8_t* dark = image + static_cast<size_t>(y) * width * 3;
       if (step == 3) {
         subtract(to, dark, width * 3);
       } else {
@@ -234,8 +214,6 @@ HRESULT IDfcBaseImpl::export_image(const char16_t* path) {
   {
     platform::Lock guard(lock_);
     if (!image_) return E_UNEXPECTED;
-    const std::unique_ptr<uint8_t[], Free> image(whole_levels(image_.get(), width_, height_));
-    if (!image) return E_FAIL;
     const size_t row = static_cast<size_t>(width_) * 3, pitch = row_bytes(width_);
     const uint64_t rows = static_cast<uint64_t>(pitch) * static_cast<uint64_t>(height_);
     if (rows > UINT32_MAX - kHeaderBytes) return E_FAIL;  // more than the format can tell
@@ -252,7 +230,7 @@ HRESULT IDfcBaseImpl::export_image(const char16_t* path) {
     file.u32(static_cast<uint32_t>(rows));
     file.zeros(16);
     for (int32_t y = 0; y < height_; ++y) {
-      file.bytes({image.get() + static_cast<size_t>(y) * row, row});
+      file.bytes({image_.get() + static_cast<size_t>(y) * row, row});
       file.zeros(pitch - row);
     }
   }
@@ -278,7 +256,7 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
   const bool info = file.u32() == 40 && file.i32() == width && file.i32() == height;
   file.skip(2);
   if (!bmp || !info || file.u16() != 24 || file.u32() != 0) return E_FAIL;
-  std::unique_ptr<uint8_t[], Free> image(allocate<uint8_t>(row * static_cast<size_t>(height)));
+  DarkImage image(allocate<uint8_t>(row * static_cast<size_t>(height)));
   if (!image) return E_FAIL;
   for (int32_t y = 0; y < height; ++y) {
     memcpy(image.get() + static_cast<size_t>(y) * row, data->data() + kHeaderBytes + static_cast<size_t>(y) * pitch,

@@ -18,8 +18,7 @@ using DfcCallback = void (*)(void* context, int a, int b, const uint8_t* image, 
 constexpr Guid kIidDfc{0xD6A10F20, 0x1587, 0x4C36, {0xA1, 0x46, 0x7F, 0x0F, 0xE6, 0xFD, 0x5E, 0x75}};
 
 // Correction images hold width x height x 3 bytes (blue, green, red) without row padding. Those that change owner come
-// from malloc and end with free, on either side. Paths are UTF-16. Only a captured image that stays inside knows
-// fractions of a level, for cameras with deeper samples.
+// from malloc and end with free, on either side. Paths are UTF-16.
 // E_UNEXPECTED from IsEnabled on: the camera has no stream prepared, or its images are raw or in a grey format.
 struct IDfc : IUnknown {
   virtual HRESULT IsEnabled() = 0;  // 1 on, 0 off

@@ -9,6 +9,11 @@
 #include "camera/dark_field.h"
 #include "platform/mutex.h"
 
+struct FreeBlock {
+  void operator()(void* p) const { free(p); }
+};
+using DarkImage = std::unique_ptr<uint8_t[], FreeBlock>;  // width x height x 3 bytes
+
 // Any thread.
 class IDfcBaseImpl {
  public:
@@ -24,10 +29,9 @@ class IDfcBaseImpl {
   bool captures() const;  // frames are still wanted
   HRESULT put_image(uint8_t* image, int32_t width, int32_t height);
   void take_image(uint8_t** image, int32_t* width, int32_t* height);
-  // The same without loss, from one engine to the next. Levels of 8 bits, in 1/256; null: no image.
-  using Levels = std::shared_ptr<const uint16_t[]>;
-  void put(Levels image, int32_t width, int32_t height);
-  Levels take(int32_t* width, int32_t* height);
+  // The same from one engine to the next; null: no image.
+  void put(DarkImage image, int32_t width, int32_t height);
+  DarkImage take(int32_t* width, int32_t* height);
   void reset(int32_t width, int32_t height);
   HRESULT export_image(const char16_t* path);
   HRESULT import_image(const char16_t* path);
@@ -40,24 +44,21 @@ class IDfcBaseImpl {
   bool wants(int pixel_bytes, int32_t width, int32_t height) const;
 
  private:
-  struct Free {
-    void operator()(void* p) const { free(p); }
-  };
   struct HotPixel {
     int32_t x, y;
   };
   template <class S>
   void add(const uint8_t* picture, int step, int depth) REQUIRES(lock_);
   void end_capture() REQUIRES(lock_);
-  void adopt(Levels image) REQUIRES(lock_);
+  void adopt(DarkImage image) REQUIRES(lock_);
   template <class S>
   void correct(uint8_t* picture, int step, int depth) const REQUIRES(lock_);
 
   mutable platform::RecursiveMutex lock_;  // a callback may call back
   std::atomic<bool> enabled_{false}, has_image_{false};
   uint32_t wanted_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;
-  std::unique_ptr<uint32_t[], Free> sums_ GUARDED_BY(lock_);  // there: a capture runs
-  Levels image_ GUARDED_BY(lock_);
+  std::unique_ptr<uint16_t[], FreeBlock> sums_ GUARDED_BY(lock_);  // there: a capture runs
+  DarkImage image_ GUARDED_BY(lock_);
   std::vector<HotPixel> hot_ GUARDED_BY(lock_);
   DfcCallback callback_ GUARDED_BY(lock_) = nullptr;
   void* context_ GUARDED_BY(lock_) = nullptr;

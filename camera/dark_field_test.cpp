@@ -50,7 +50,7 @@ struct DarkField : testing::Test {
 
 TEST_F(DarkField, AveragesAndCorrects) {
   ASSERT_TRUE(dfc.capture(3, Heard::callback, &heard));
-  for (uint8_t value : {10, 11, 11}) {  // rounded: 11
+  for (uint8_t value : {10, 11, 11}) {  // the mean is cut: 10
     Picture p = flat(value);
     memset(pixel(p, 2, 1), 200, 3);  // a hot pixel
     const Picture before = p;
@@ -59,7 +59,7 @@ TEST_F(DarkField, AveragesAndCorrects) {
   }
   EXPECT_EQ(heard.calls,
             (std::vector<std::array<int, 4>>{{1, 3, 0, 0}, {2, 3, 0, 0}, {kWidth, kHeight, kWidth, kHeight}}));
-  EXPECT_EQ(heard.image[0], 11);
+  EXPECT_EQ(heard.image[0], 10);
   EXPECT_FALSE(dfc.wants(3, kWidth, kHeight));  // not switched on yet
 
   dfc.enable(true);
@@ -69,10 +69,10 @@ TEST_F(DarkField, AveragesAndCorrects) {
   frame(p);
   frame(deep, 4);
   EXPECT_EQ(*pixel(p, 0, 0), 0);
-  EXPECT_EQ(*pixel(p, 1, 0), 20);
-  EXPECT_EQ(*pixel(p, 2, 1), 20);  // from its neighbours
+  EXPECT_EQ(*pixel(p, 1, 0), 21);
+  EXPECT_EQ(*pixel(p, 2, 1), 21);  // from its neighbours
   EXPECT_EQ(p[kPitch - 1], 31);    // padding stays
-  EXPECT_EQ(deep[0], 20);
+  EXPECT_EQ(deep[0], 21);
   EXPECT_EQ(deep[3], 77);
 }
 

@@ -2,6 +2,7 @@
 #include "camlib/isp/context.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "camlib/isp/ocl_state.h"
 #include "camlib/isp/renderer.h"
@@ -101,7 +102,7 @@ IspKept isp_keep(IspPipeline* p) {
   return kept;
 }
 
-void isp_restore(IspPipeline* p, const IspKept& kept) {
+void isp_restore(IspPipeline* p, IspKept kept) {
   if (!p) return;
   change(p, [&](IspState& s) {
     s.black = kept.black;
@@ -114,7 +115,7 @@ void isp_restore(IspPipeline* p, const IspKept& kept) {
     s.ae_rect_shown = kept.ae_rect_shown;
   });
   if (kept.width != p->params.width || kept.height != p->params.height) return;
-  p->dark_field.put(kept.dark_image, kept.dark_width, kept.dark_height);
+  p->dark_field.put(std::move(kept.dark_image), kept.dark_width, kept.dark_height);
   p->dark_field.enable(kept.dark_field);
 }
 

@@ -264,37 +264,6 @@ TEST(Frame, KnownPixels) {
   }
 }
 
-// Colours stay as they are, and black stays black, whatever the depth.
-TEST(Frame, VignettingTurnsLightUpAndDown) {
-  const struct {
-    std::array<int, 3> color;
-    double amount;
-    std::array<int, 3> corner;
-  } cases[] = {{{0, 0, 0}, 1, {0, 0, 0}},
-               {{40, 100, 200}, 0.5, {67, 168, 255}},  // 1.686 times
-               {{40, 100, 200}, -0.5, {23, 59, 118}}};
-  for (const auto& c : cases) {
-    for (int depth : {8, 12}) {
-      Scene s;
-      if (depth > 8) deep(s, depth);
-      s.params.width = s.params.raw_width = 64;
-      s.params.height = s.params.raw_height = 48;
-      s.look.vignetting = 1, s.look.vignetting_amount = c.amount, s.look.vignetting_mid_point = 0;
-      const reference::Mosaic mosaic{64, 48, s.phase, 0, {}};
-      std::vector<int> samples;
-      for (int i = 0; i < 64 * 48; ++i)
-        samples.push_back(c.color[static_cast<size_t>(mosaic.color(i % 64, i / 64))] << (depth - 8));
-      const IspPipelinePtr p = make(s, nullptr);
-      const std::vector<uint8_t> raw = as_sent(samples, depth > 8);
-      std::vector<uint8_t> picture(64 * 48 * 3);
-      ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
-      EXPECT_EQ((std::array<int, 3>{picture[0], picture[1], picture[2]}), c.corner) << depth << " " << c.amount;
-      const size_t middle = (24 * 64 + 32) * 3;
-      EXPECT_EQ((std::array<int, 3>{picture[middle], picture[middle + 1], picture[middle + 2]}), c.color);
-    }
-  }
-}
-
 TEST(Frame, TellsWhatBendsItsLight) {
   constexpr std::array<uint8_t, 4> all{255, 255, 255, 255};
   const std::function<void(IspPipeline*, uint8_t)> bends[] = {
@@ -476,7 +445,7 @@ TEST(Frame, DarkField) {
   }
 }
 
-// Deep samples are corrected before they become bytes, and a new pipeline goes on with the same dark field.
+// A correction image has 8 bits, also for pictures of 48 bits.
 TEST(Frame, DarkFieldOfDeepSamples) {
   IspParams params;
   params.width = 8;
@@ -484,48 +453,24 @@ TEST(Frame, DarkFieldOfDeepSamples) {
   params.color = false;
   params.wide = true;
   params.raw_depth = 14;
-  const auto take = [&](IspPipeline* p, uint16_t value, uint16_t hot) {
+  const IspPipelinePtr p = isp_create(params, nullptr);
+  const auto take = [&](bool deep, uint16_t value, uint16_t hot) {
     std::vector<uint16_t> raw(8 * 4, value);
     raw[8 + 2] = hot;
-    std::vector<uint8_t> picture(8 * 4 * 3);
-    EXPECT_TRUE(isp_process_frame(p, {{reinterpret_cast<const uint8_t*>(raw.data()), 64}, {}}, picture));
-    return picture;
+    std::vector<uint16_t> picture(8 * 4 * 3);
+    const std::span<uint8_t> bytes(reinterpret_cast<uint8_t*>(picture.data()), deep ? 192 : 96);
+    EXPECT_TRUE(isp_process_frame(p.get(), {{reinterpret_cast<const uint8_t*>(raw.data()), 64}, {}}, bytes, nullptr, 1,
+                                  1, deep));
+    return deep ? picture : std::vector<uint16_t>(bytes.begin(), bytes.end());
   };
-  IspPipelinePtr p = isp_create(params, nullptr);
-  isp_dark_field(p.get())->capture(2, nullptr, nullptr);
-  take(p.get(), 126, 9000);
-  take(p.get(), 128, 9000);
-  isp_dark_field(p.get())->enable(true);
-  const IspKept kept = isp_keep(p.get());
-  p = isp_create(params, nullptr);
-  isp_restore(p.get(), kept);
-  for (const bool negative : {false, true}) {
-    isp_put_option(p.get(), kIspNegative, negative);
-    isp_put_mirror(p.get(), negative, false);
-    for (const int light : {10 * 64 - 1, 10 * 64, 16383 - 127}) {
-      const int level = light / 64;  // as without a dark field
-      EXPECT_EQ(take(p.get(), static_cast<uint16_t>(light + 127), 9700),
-                std::vector<uint8_t>(8 * 4 * 3, static_cast<uint8_t>(negative ? 255 - level : level)));
-    }
+  for (const bool captured_deep : {false, true}) {
+    isp_dark_field(p.get())->enable(false);
+    isp_dark_field(p.get())->capture(1, nullptr, nullptr);
+    take(captured_deep, 3 * 64 + 60, 9000);
+    isp_dark_field(p.get())->enable(true);
+    EXPECT_EQ(take(false, 200 * 64 + 5, 16383), std::vector<uint16_t>(96, 197));
+    EXPECT_EQ(take(true, 200 * 64 + 5, 16383), std::vector<uint16_t>(96, 197 * 64 + 5));
   }
-}
-
-TEST(Frame, DarkFieldOf48Bits) {
-  IspParams params;
-  params.width = 8;
-  params.height = 4;
-  params.color = false;
-  params.wide = true;
-  params.format = IspFormat::Rgb48;
-  const IspPipelinePtr p = isp_create(params, nullptr);
-  const std::vector<uint8_t> raw(8 * 4 * 2, 1);
-  std::vector<uint8_t> picture(8 * 4 * 6);
-  isp_dark_field(p.get())->capture(1, nullptr, nullptr);
-  ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
-  EXPECT_NE(picture, std::vector<uint8_t>(8 * 4 * 6));
-  isp_dark_field(p.get())->enable(true);
-  ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
-  EXPECT_EQ(picture, std::vector<uint8_t>(8 * 4 * 6));
 }
 
 // Setters, stills and video from different threads.

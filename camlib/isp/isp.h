@@ -19,7 +19,7 @@
 #include <span>
 #include <string>
 
-#include "camera/dark_field.h"
+#include "camera/dark_field_engine.h"
 #include "camera/geometry.h"
 #include "camera/isp_settings.h"
 #include "camlib/include/izentrix.h"
@@ -119,11 +119,11 @@ struct IspKept {
   // The dark field holds for pictures of this size only.
   int width = 0, height = 0;
   bool dark_field = false;
-  std::shared_ptr<const uint16_t[]> dark_image;  // null: none
-  int dark_width = 0, dark_height = 0;           // of a region, or binned
+  DarkImage dark_image;                 // null: none
+  int dark_width = 0, dark_height = 0;  // of a region, or binned
 };
 IspKept isp_keep(IspPipeline*);  // takes the dark image away
-void isp_restore(IspPipeline*, const IspKept&);
+void isp_restore(IspPipeline*, IspKept);
 
 // ---- Frames
 

@@ -31,55 +31,45 @@ struct Resampling {
   int shrink, stretch, first_column;
 };
 
-// Out: an element of the turned picture.
-template <class E, class Out, int Step, int Colors>
-void turn(const uint8_t* from, int width, int height, const IspTurn& t, uint8_t* to) {
-  constexpr int kTile = 32;  // rows of the source that a quarter turn keeps in the cache
-  const auto row_bytes = [](int w, size_t element) { return (static_cast<size_t>(w) * Step * element + 3) / 4 * 4; };
-  const size_t pitch = row_bytes(width, sizeof(E));
-  const int out_width = t.quarter ? height : width, out_height = t.quarter ? width : height;
-  const size_t out_pitch = row_bytes(out_width, sizeof(Out));
-  const auto value = [max = t.max, spare = t.spare_bits, negative = t.negative](int v) {
-    v >>= spare;
-    return static_cast<Out>(negative ? max - v : v);
-  };
-  // Where the picture's pixel (0, 0) comes from, and the steps that lead to the next column and row.
-  const auto place = [&](int x, int y) {
-    if (t.quarter == 90) {
-      const int column = x;
-      x = width - 1 - y;
-      y = column;
-    } else if (t.quarter) {
-      const int column = x;
-      x = y;
-      y = height - 1 - column;
-    }
-    x = t.flip_x ? width - 1 - x : x;
-    y = t.flip_y ? height - 1 - y : y;
-    return static_cast<ptrdiff_t>(pitch) * y + static_cast<ptrdiff_t>(sizeof(E)) * Step * x;
-  };
-  const ptrdiff_t origin = place(0, 0);
-  const ptrdiff_t right = out_width > 1 ? place(1, 0) - origin : 0, up = out_height > 1 ? place(0, 1) - origin : 0;
-  platform::for_rows(out_height, kTile, [&](int first, int last) {
-    const int tile = t.quarter ? kTile : out_width;
-    for (int start = 0; start < out_width; start += tile) {
-      for (int y = first; y < last; ++y) {
-        const uint8_t* in = from + origin + up * y + right * start;
-        Out* out = reinterpret_cast<Out*>(to + out_pitch * static_cast<size_t>(y)) + static_cast<size_t>(start) * Step;
-        for (int x = start; x < std::min(start + tile, out_width); ++x, in += right, out += Step) {
-          const E* pixel = reinterpret_cast<const E*>(in);
-          for (int c = 0; c < Colors; ++c) out[c] = value(pixel[c]);
-        }
-      }
-    }
-  });
-}
-
 }  // namespace
 
 void turn_picture(IspFormat format, const uint8_t* from, int width, int height, const IspTurn& t, uint8_t* to) {
+  constexpr int kTile = 32;  // rows of the source that a quarter turn keeps in the cache
   with_format(format, [&]<class E, int Step, int Colors>() {
-    (t.spare_bits ? turn<E, uint8_t, Step, Colors> : turn<E, E, Step, Colors>)(from, width, height, t, to);
+    const size_t pitch = isp_row_bytes(format, width);
+    const int out_width = t.quarter ? height : width, out_height = t.quarter ? width : height;
+    const size_t out_pitch = isp_row_bytes(format, out_width);
+    const E max = static_cast<E>(t.max);
+    // Where the picture's pixel (0, 0) comes from, and the steps that lead to the next column and row.
+    const auto place = [&](int x, int y) {
+      if (t.quarter == 90) {
+        const int column = x;
+        x = width - 1 - y;
+        y = column;
+      } else if (t.quarter) {
+        const int column = x;
+        x = y;
+        y = height - 1 - column;
+      }
+      x = t.flip_x ? width - 1 - x : x;
+      y = t.flip_y ? height - 1 - y : y;
+      return static_cast<ptrdiff_t>(pitch) * y + static_cast<ptrdiff_t>(sizeof(E)) * Step * x;
+    };
+    const ptrdiff_t origin = place(0, 0);
+    const ptrdiff_t right = out_width > 1 ? place(1, 0) - origin : 0, up = out_height > 1 ? place(0, 1) - origin : 0;
+    platform::for_rows(out_height, kTile, [&](int first, int last) {
+      const int tile = t.quarter ? kTile : out_width;
+      for (int start = 0; start < out_width; start += tile) {
+        for (int y = first; y < last; ++y) {
+          const uint8_t* in = from + origin + up * y + right * start;
+          E* out = reinterpret_cast<E*>(to + out_pitch * static_cast<size_t>(y)) + static_cast<size_t>(start) * Step;
+          for (int x = start; x < std::min(start + tile, out_width); ++x, in += right, out += Step) {
+            const E* pixel = reinterpret_cast<const E*>(in);
+            for (int c = 0; c < Colors; ++c) out[c] = t.negative ? static_cast<E>(max - pixel[c]) : pixel[c];
+          }
+        }
+      }
+    });
   });
 }
 

@@ -8,9 +8,8 @@ struct IspTurn {
   bool flip_x = false, flip_y = false;  // first
   int quarter = 0;                      // then: 90 or 270 degrees; clockwise as shown. 180 is both flips
   bool negative = false;
-  int max = 255;       // of an element; the negative of 0
-  int spare_bits = 0;  // 16-bit elements lose these and become bytes, as in a picture that is made of bytes at once
-  bool any() const { return flip_x || flip_y || quarter || negative || spare_bits; }
+  int max = 255;  // of an element; the negative of 0
+  bool any() const { return flip_x || flip_y || quarter || negative; }
 };
 // Copies a width x height picture, turned; a quarter turn swaps the two. Fourth elements and row padding stay as they
 // are.

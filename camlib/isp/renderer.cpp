@@ -280,8 +280,13 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
   auto& [b, g, r] = t.planes;
   const int w = f_.width;
   if (vignetting_) {
-    ops_->vignet(t.planes.data(), p_.params.color ? 3 : 1, w, f_.width / 2 * f_.binning,
-                 (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(), p_.max);
+    if (!p_.params.color) {
+      std::copy_n(b, w, g);
+      std::copy_n(b, w, r);
+    }
+    ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
+                 p_.max);
+    if (!p_.params.color) std::swap(b, r);  // the three may differ by a level: grey stays grey
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);
   if (use_matrix_) ops_->matrix(b, g, r, w, matrix_.data(), p_.max);
@@ -464,13 +469,8 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
 
   // Dark field wants the picture as it was before it was turned.
   const bool sized = f_.width != f_.out_width || f_.height != f_.out_height;
-  int pixel_bytes = grey_out(format_) ? 0 : isp_format_bits(format_) / 8;
+  const int pixel_bytes = grey_out(format_) ? 0 : isp_format_bits(format_) / 8;
   const bool dark = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
-  if (dark && p_.depth > 8 && format_ == IspFormat::Rgb24) {  // corrected before its samples become bytes
-    format_ = IspFormat::Rgb48;
-    pixel_bytes = 6;
-    turn.spare_bits = p_.depth - 8;
-  }
   const bool at_once = !sized && !dark && !turn.quarter;
   choose_stages(s, at_once && turn.negative);
   if (!f_.still) {

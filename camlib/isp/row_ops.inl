@@ -362,20 +362,20 @@ void grey(const S* b, const S* g, const S* r, int width, S* out) {
 }
 
 template <class S>
-void vignet(S* const* rows, int colors, int width, int dx, int dy, int step, const double* gains, int max) {
-  constexpr int kBlock = 128;
+void vignet(S* __restrict b, S* __restrict g, S* __restrict r, int width, int dx, int dy, int step,
+            const double* __restrict gains, int max) {
   const double dy2 = static_cast<double>(dy) * dy;
-  double factors[kBlock];
-  for (int start = 0; start < width; start += kBlock) {
-    const int count = smaller(kBlock, width - start);
-    for (int i = 0; i < count; ++i) {
-      const double d = dx - static_cast<double>(start + i) * step;
-      factors[i] = gains[static_cast<int>(__builtin_sqrt(d * d + dy2))];
-    }
-    for (int c = 0; c < colors; ++c) {
-      S* const row = rows[c] + start;
-      for (int i = 0; i < count; ++i) row[i] = static_cast<S>(sample(factors[i] * row[i], max));
-    }
+  for (int x = 0; x < width; ++x) {
+    const double d = dx - static_cast<double>(x) * step;
+    const double v = gains[static_cast<int>(__builtin_sqrt(d * d + dy2))];
+    const double red = 0.29901792 * v, green = 0.58697404 * v, blue = 0.11399476 * v, shift = 18.6304 * v;
+    const double in_r = r[x], in_g = g[x], in_b = b[x];
+    b[x] = static_cast<S>(
+        sample((red - 0.29895) * in_r + (green - 0.58701) * in_g + (blue + 0.88595) * in_b + shift - 18.635, max));
+    g[x] = static_cast<S>(
+        sample((red - 0.299) * in_r + (green + 0.41304) * in_g + (blue - 0.11403) * in_b + shift - 18.639, max));
+    r[x] = static_cast<S>(
+        sample((red + 0.70096) * in_r + (green - 0.58701) * in_g + (blue - 0.11395) * in_b + shift - 18.634, max));
   }
 }
 

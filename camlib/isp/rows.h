@@ -22,9 +22,8 @@ struct RowOps {
   void (*to_bytes)(const S* row, int width, const uint8_t* table, int shift, uint8_t* out);
   void (*luma)(const S* b, const S* g, const S* r, int width, S* out);
   void (*grey)(const S* b, const S* g, const S* r, int width, S* out);  // the luma; grey pixels as they are
-  // Samples times the gain of their radius. dx, dy: from the middle of the frame to the first pixel, in full pixels;
-  // each pixel stands for step of them.
-  void (*vignet)(S* const* rows, int colors, int width, int dx, int dy, int step, const double* gains, int max);
+  // dx, dy: from the middle of the frame to the first pixel, in full pixels; each pixel stands for step of them.
+  void (*vignet)(S* b, S* g, S* r, int width, int dx, int dy, int step, const double* gains, int max);
   void (*reverse)(const S* row, int width, S* out);
   void (*pack3)(const S* b, const S* g, const S* r, int width, S* out);
   void (*pack4)(const S* b, const S* g, const S* r, int width, S* out);  // leaves the fourth element alone

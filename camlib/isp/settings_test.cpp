@@ -171,11 +171,11 @@ TEST(Settings, KeptOverAChangeOfDepth) {
   isp_put_demosaic_method(p.get(), IspMethod::Vng, IspMethod::Ppg);
   isp_dark_field(p.get())->put_image(static_cast<uint8_t*>(calloc(640 * 480, 3)), 640, 480);
   isp_dark_field(p.get())->enable(true);
-  const IspKept kept = isp_keep(p.get());
+  IspKept kept = isp_keep(p.get());
   params.wide = true;
   params.raw_depth = 12;
   p = isp_create(params, nullptr);
-  isp_restore(p.get(), kept);
+  isp_restore(p.get(), std::move(kept));
   EXPECT_EQ(isp_black_levels(p.get()), (std::array<uint16_t, 3>{48, 64, 80}));
   EXPECT_EQ(isp_demosaic_method(p.get()), (std::array{IspMethod::Vng, IspMethod::Ppg}));
   EXPECT_TRUE(isp_dark_field(p.get())->wants(3, 640, 480));

@@ -334,7 +334,15 @@ inline Result render(const Scene& s, const std::vector<int>& raw, int width, int
         const double dx = (width / 2 - x) * s.binning, dy = (height / 2 - y) * s.binning;
         const double g = table[static_cast<size_t>(std::sqrt(dx * dx + dy * dy))];
         auto& q = image.at(x, y);
-        for (int& v : q) v = static_cast<int>(std::min(g * v, 1.0 * max));
+        const double b = q[0], n = q[1], r = q[2];
+        const auto lim = [&](double v) { return v > 0 ? v < max ? static_cast<int>(v) : max : 0; };
+        q = {lim((0.29901792 * g - 0.29895) * r + (0.58697404 * g - 0.58701) * n + (0.11399476 * g + 0.88595) * b +
+                 18.6304 * g - 18.635),
+             lim((0.29901792 * g - 0.299) * r + (0.58697404 * g + 0.41304) * n + (0.11399476 * g - 0.11403) * b +
+                 18.6304 * g - 18.639),
+             lim((0.29901792 * g + 0.70096) * r + (0.58697404 * g - 0.58701) * n + (0.11399476 * g - 0.11395) * b +
+                 18.6304 * g - 18.634)};
+        if (!p.color) q.fill(q[2]);
       }
     }
   }
