@@ -123,7 +123,8 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     EXPECT_EQ(api.Quorlan_get_Para(stream, QUORLAN_PARA_EXPOTIME, &value), S_OK);
     EXPECT_EQ(value, exposure);
 
-    if (camera.has_still_port()) {
+    const auto expect_still = [&] {
+      if (!camera.has_still_port()) return;
       struct Still {
         std::atomic<int> calls{0};
         int result = -2;
@@ -139,7 +140,8 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
       ASSERT_TRUE(eventually([&] { return still.calls == 1; }));
       EXPECT_EQ(still.result, 0);
       EXPECT_EQ(still.kind, make_fourcc('J', 'P', 'E', 'G'));
-    }
+    };
+    expect_still();
 
     // The recording keeps every packet, however slow the caller is.
     const std::string path = testing::TempDir() + std::to_string(getpid()) + (switches % 2 == 0 ? ".mp4" : ".avi");
@@ -167,6 +169,7 @@ TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
     platform::pause_ms(200);
     EXPECT_EQ(caller.count(), frames);
     EXPECT_FALSE(caller.told(QUORLAN_PARA_AGAIN, 110 + static_cast<int>(switches)));
+    expect_still();  // it needs no video
     api.Quorlan_Close(stream);
   }
 }

@@ -316,13 +316,13 @@ typedef struct ZentrixColors {
   F(HRESULT, Zentrix_PullStillImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))               \
   F(HRESULT, Zentrix_PullStillImageWithRowPitch,                                                                       \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
-  /* A still: index of a still size, 0xFFFFFFFF for the chosen one; E_UNEXPECTED with triggers. In a pause, one of     \
-     the live size waits for its end, as do those that are asked for after it; others come at once. At another size    \
-     than the live one it isn't binned here: beside a live picture that adds pixels up, automatic exposure takes it    \
-     so much longer. Where the sensor itself adds them up, some models do so with an exposure set by hand, too:        \
-     Zentrix_get_FrameInfo tells. Frames by software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count   \
-     takes the place of what is left of the last; S_FALSE: with the external trigger the input alone brings frames,    \
-     and on some cameras none from a 0 to the next count. */                                                           \
+  /* A still: index of a still size, 0xFFFFFFFF for the chosen one; E_UNEXPECTED with triggers. In a pause, one of the \
+     live size waits for its end, as do those that are asked for after it; others come at once. At another size than   \
+     the live one it isn't binned here: beside a live picture that adds pixels up, automatic exposure takes it so much \
+     longer. Where the sensor itself adds them up, some models do so with an exposure set by hand, too. Frames by      \
+     software trigger: 0 cancels, 0xFFFF goes on until cancelled; a new count takes the place of what is left of the   \
+     last. With the external trigger the input brings them, but on CCD cameras a 0 stops them until the next count;    \
+     S_FALSE: the call did nothing. */                                                                                 \
   F(HRESULT, Zentrix_Snap, (HZentrix camera, uint32_t index))                                                          \
   F(HRESULT, Zentrix_Trigger, (HZentrix camera, uint16_t count))                                                       \
                                                                                                                        \

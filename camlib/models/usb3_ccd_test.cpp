@@ -129,7 +129,6 @@ TEST(Usb3CooledCcd, HearsItsTriggerInputAlsoWhenItStartsWithIt) {
   TestCamera camera(u"Usb3CooledCcd1M39");
   camera.helper->usb().put_trigger_mode(ZENTRIX_TRIGGER_EXTERNAL);
   ASSERT_TRUE(camera.start(0));
-  EXPECT_EQ(camera.helper->usb().SoftTrigger(1), S_FALSE);
   camera.sim->trigger();
   EXPECT_EQ(camera.grab(), kGrabFrame);
   camera.stop.set();

@@ -139,7 +139,6 @@ Point32 CQuorlan::size() const {
 void CQuorlan::on_end() {
   if (end_notified_.exchange(true)) return;
   if (delivery_.image) delivery_.image(nullptr, nullptr, delivery_.ctx);
-  notify(QUORLAN_EVENT_END);
 }
 
 void CQuorlan::on_lost() {
@@ -178,7 +177,7 @@ HRESULT CQuorlan::record(std::string path) {
 HRESULT CQuorlan::capture(QUORLAN_CAPTURE_CALLBACK done, void* ctx) {
   if (!(device_.inst.flags & QUORLAN_FLAG_STILL)) return E_NOTIMPL;
   const auto reactor = network_reactor();
-  if (!reactor || stopped_) return E_UNEXPECTED;
+  if (!reactor) return E_UNEXPECTED;
   stills_->capture(reactor, platform::to_utf8(platform::until_zero(device_.network.address)), done, ctx);
   return S_OK;
 }

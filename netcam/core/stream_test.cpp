@@ -546,15 +546,6 @@ TEST(Stream, ANewResolutionEndsACameraAndItsRecordingButNoFilm) {
   EXPECT_EQ(player.ends, 1);
   EXPECT_EQ(testing::read_recording(copy).times.size(), 5u);
 
-  platform::Event ended{true};
-  const auto on_event = [](uint32_t event, uint32_t, void* ctx) {
-    if (event == QUORLAN_EVENT_END) static_cast<platform::Event*>(ctx)->set();
-  };
-  stream = open("file://" + path);
-  ASSERT_EQ(stream->StartPullModeWithCallback(on_event, &ended), S_OK);
-  EXPECT_TRUE(ended.wait(60'000));
-  stream->stop();
-
   struct Film {
     int pictures = 0;
     platform::Event ended{true};

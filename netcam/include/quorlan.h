@@ -54,7 +54,6 @@ typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to
 // Events of the pull modes: first argument of the event callback, w of the window message.
 #define QUORLAN_EVENT_PARA 1u   // a camera parameter changed; parameter or l: its id
 #define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
-#define QUORLAN_EVENT_END 3u    // the stream has ended or failed
 
 // 1 to 22 are the camera's own and travel over its control channel; the rest are settings of an open stream.
 enum QuorlanPara QUORLAN_INT32 {

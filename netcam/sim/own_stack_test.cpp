@@ -296,7 +296,7 @@ TEST(OwnStack, TheLastFramesComeBeforeTheEnd) {
 TEST(OwnStack, NoLoginReachesTheLog) {
   netsim::CameraOptions options;
   options.login = Login::Basic;
-  options.password = "4711";
+  options.password = "sesame";
   std::atomic<bool> plays = false;
   options.rtp.before_last_packet = [&] { plays = true; };
   const netsim::Camera camera(1, options);
@@ -304,17 +304,17 @@ TEST(OwnStack, NoLoginReachesTheLog) {
   platform::set_log_level(9);
   {
     const Library library;
-    const std::string in_url = "rtsp://admin:4711@127.0.0.2:8554/live";
+    const std::string in_url = "rtsp://admin:sesame@127.0.0.2:8554/live";
     Player player(in_url);
     EXPECT_TRUE(eventually([&] { return player.ends == 1; }));
     const auto listener = make_counted<Listener>();
-    listener->add({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "4711"});
+    listener->add({.name = in_url, .url = camera.rtsp_url(), .user = "admin", .password = "sesame"});
     EXPECT_TRUE(eventually([&] { return plays.load(); }));
   }
   platform::set_log_level(0);
   const std::string log = ::testing::internal::GetCapturedStderr();
   EXPECT_THAT(log, ::testing::HasSubstr("Connect FAILED"));
-  for (const char* secret : {"admin", ":4711", "[4711]", "YWRtaW4"}) EXPECT_EQ(log.find(secret), log.npos) << secret;
+  for (const char* secret : {"admin", "sesame", "YWRtaW4"}) EXPECT_EQ(log.find(secret), log.npos) << secret;
 }
 
 // Serves a file under several paths until its input is closed, and prints its port.

@@ -112,7 +112,7 @@ void CUsb3CcdGroup::StopSensor() {
 HRESULT CUsb3CcdGroup::SoftTrigger(uint16_t count) {
   Write(kFrames, 0, ccd_.trigger_pause);
   Write(kFrames, count);
-  return trigger_mode() == ZENTRIX_TRIGGER_EXTERNAL ? S_FALSE : S_OK;  // then the input alone brings frames
+  return S_OK;
 }
 
 void CUsb3CcdGroup::ApplyTriggerMode() {
