@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kBlock = 256;  // samples of the new row at a time
 
-// apart: of samples of one colour, in rows and columns. So many neighbouring rows of the result come from the same
+// apart: distance of samples of one colour, 2 in a mosaic. So many neighbouring rows of the result come from the same
 // apart x factor source rows, and so do columns.
 template <class S, int factor, int apart, bool average>
 [[gnu::always_inline]] inline void reduce_row(const S* from, size_t width, S* to, int out_width, uint32_t white) {

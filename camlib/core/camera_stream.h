@@ -77,7 +77,7 @@ class CameraStream {
   uint32_t raw_fourcc(uint32_t index) const;  // of a whole frame
 
  private:
-  enum class Run { Stopped, Running, HoldWanted, Held };  // held: a still is taken
+  enum class Run { Stopped, Running, HoldWanted, Held };  // held: while a still is taken
 
   // ---- Life of the stream
   HRESULT begin(const ZentrixStart&) REQUIRES(life_);
@@ -131,7 +131,7 @@ class CameraStream {
   bool queue(const RawFrame&, CameraBuffer& slot, bool still);
   bool no_picture();  // ends the stream; false
   void hand_over(const Picture&, uint32_t fourcc, const Pushed&, bool still) const;
-  // A picture as it will be, without its block: of these pixels, of a frame, of a whole frame at a size.
+  // A picture's size and format, still without memory: for so many pixels, for a frame, for a whole frame at a size.
   const ResolutionEntry& size() const { return helper_.info().size[helper_.ResolutionIndex()]; }
   Picture shape(Point32 size, Point32 sent, bool high_depth) const;
   Picture shape(const RawFrame&) const;
@@ -180,11 +180,11 @@ class CameraStream {
   uint64_t none_since_ GUARDED_BY(lock_) = 0;  // when frames began to fail; 0: they come
   bool grabbing_ GUARDED_BY(lock_) = false, recovered_ GUARDED_BY(lock_) = false;
   uint32_t grabs_ GUARDED_BY(lock_) = 0;  // that have ended
-  int guests_ GUARDED_BY(lock_) = 0;      // callers that use slots or sensor; the stream doesn't end under them
+  int guests_ GUARDED_BY(lock_) = 0;      // callers that use slots or the sensor: stop waits for them
   platform::Event* guest_abort_ GUARDED_BY(lock_) = nullptr;
   std::vector<CameraBuffer*> free_ GUARDED_BY(lock_), filled_ GUARDED_BY(lock_);  // oldest first
   std::deque<uint32_t> snaps_ GUARDED_BY(lock_);  // sizes of the stills that are asked for
-  // Live pictures go round: free, at work, ready, with the caller, free. Stills have a block each.
+  // Buffers of live pictures are used again; each still has its own.
   std::vector<Picture> free_pictures_ GUARDED_BY(lock_), ready_ GUARDED_BY(lock_), stills_ GUARDED_BY(lock_);
   std::vector<void*> lent_ GUARDED_BY(lock_);  // blocks of live pictures that take gave away
   size_t pull_bytes_ GUARDED_BY(lock_) = 0;    // of a live picture's block; 0: no stream that is pulled from

@@ -90,7 +90,7 @@ void CameraStream::finish_grab(CameraBuffer& slot, int result) {
   if (result == kGrabRecoverable) await_recovery();
 }
 
-// Whoever hears of the error may leave the work to another thread. Grabbing on meanwhile would only meet the next one.
+// The error callback may leave the recovery to another thread. Until then every grab would fail.
 void CameraStream::await_recovery() {
   constexpr std::chrono::seconds kPatience{5};
   const auto callback = callbacks_.error.get();
@@ -111,7 +111,7 @@ void CameraStream::recovered() {
   changed_.notify_all();
 }
 
-// A grab may wait for a trigger as long as it likes. It ends at once, and the next one sees what has changed.
+// Ends a grab that waits for a trigger: the next one sees what has changed.
 void CameraStream::interrupt_grab() {
   platform::Lock lock(lock_);
   if (run_ == Run::Stopped || !grabbing_) return;

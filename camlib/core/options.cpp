@@ -160,7 +160,7 @@ HRESULT BaseImpl::get_Option(uint32_t option, int* value) {
   }
 }
 
-// Of the sensor's depth, those that images don't show at present.
+// Bits of the sensor's depth that images don't have at present.
 int BaseImpl::hidden_bits() const {
   return helper_->IsHighBitDepth() ? 0 : helper_->sensor_depth() - 8;
 }

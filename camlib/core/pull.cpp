@@ -126,7 +126,7 @@ void CameraStream::drop_old_pictures() {
   }
 }
 
-// The buffer of a live picture goes round, unless the stream has ended meanwhile or began anew with larger ones.
+// The buffer of a live picture is used again, unless the stream has ended meanwhile or needs larger ones now.
 void CameraStream::recycle(Picture picture) {
   platform::Lock lock(lock_);
   if (pull_bytes_ && picture.capacity >= pull_bytes_) free_pictures_.push_back(std::move(picture));
@@ -168,7 +168,7 @@ HRESULT CameraStream::take(bool still, ImageRecord* image) {
   return S_OK;
 }
 
-// A live picture's place in the round stays: its buffer comes back, or an empty one takes over.
+// A live picture's buffer is used again, or an empty one takes its place.
 HRESULT CameraStream::end_taken(ImageRecord* image, bool reuse) {
   if (!image || !image->buffer) return S_OK;
   Picture picture;

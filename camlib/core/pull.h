@@ -13,7 +13,7 @@ struct Picture {
   platform::BigBlock block;
   size_t capacity = 0;  // bytes of it
   int32_t width = 0, height = 0;
-  int32_t told_width = 0;  // of the size or region: where rows are drawn apart, those of raw images are longer
+  int32_t told_width = 0;  // of the size or region; raw images may be wider
   uint8_t depth = 8;       // of its samples, where the format has 16 bits for them
   bool raw = false;
   IspFormat format = IspFormat::Rgb24;

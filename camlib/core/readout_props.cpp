@@ -84,7 +84,7 @@ std::optional<RawRect> BaseImpl::region(int x, int y, int width, int height) con
   if (x < 0 || y < 0 || width < kSmallestRoi || height < kSmallestRoi || width > full.width - x ||
       height > full.height - y)
     return {};
-  // Rows that are drawn apart must still be enough after binning.
+  // Where the picture has more rows than the raw frame, that must still be high enough.
   if (height * full.sent_height() < kSmallestRoi * full.height) return {};
   if (width == full.width && height == full.height) return RawRect{};
   return to_raw({x, y, x + width, y + height}, full.height);

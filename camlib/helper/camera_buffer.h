@@ -9,7 +9,7 @@
 #include "camera/geometry.h"
 #include "platform/memory.h"
 
-// How the sensor stood when a frame came.
+// The exposure that a frame was taken with.
 struct Exposed {
   uint32_t time = 0;  // microseconds
   uint16_t gain = 0;  // percent
@@ -23,9 +23,9 @@ struct CameraBuffer {
   // Set before the grab, by the camera object
   uint8_t binning = 1;           // 1..4: how far the frame is to be reduced
   bool binning_average = false;  // else the sum, up to white
-  int added = 1;                 // samples whose sum a pixel of the live picture is: it is so much brighter
+  int added = 1;                 // samples that additive binning puts into a pixel of the live picture
 
-  // Set by the grab. Until the crop everybody works on the rectangle that the camera sent.
+  // Set by the grab
   bool high_depth = false;  // samples of 16 bits
   bool roi = false;         // a region was asked for
   RawRect wanted;           // the region asked for, in the full frame of the present size

@@ -134,8 +134,8 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   void ApplyExposureTime();
   void ApplyGain();
   void ApplyExposureAndGain();
-  // So many times as long as it is set, as far as the sensor goes: for a still beside a live picture that adds samples
-  // up. 1: no more.
+  // Multiplies the exposure, up to the sensor's longest: a still isn't binned, and would come out darker than a live
+  // picture with additive binning. 1: as it is set.
   void LengthenExposure(int times);
 
   // ---- Speed and sampling
@@ -162,7 +162,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   int sensor_depth() const;     // bits, as the model's flags tell
   void put_HighBitDepth(bool on);
 
-  // ---- Look, as far as it must outlive a pipeline
+  // ---- Settings of the picture that every new pipeline gets
   HRESULT put_TempTint(int temperature, int tint);
   void put_InitWBGain(const std::array<uint16_t, 3>& gains);
   void put_InitWBEnable(bool on);
@@ -249,7 +249,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   PgtRecord CaptureRecord() const;
   void ClampRecord(PgtRecord& record) const;
   void notify_exposure();
-  uint16_t GivenGain() const;  // by the sensor: the least that is written alike
+  uint16_t GivenGain() const;  // in the sensor's steps
   void resend_exposure();
   int extra_bits() const { return sensor_depth() - 8; }
   uint32_t max_black_level() const { return 31u << extra_bits(); }

@@ -308,8 +308,8 @@ typedef struct ZentrixColors {
      format allows. Raw images have a byte for each sample, whatever bits says; two bytes above 8 bits                 \
      (Zentrix_get_RawFormat), and then 8 is refused. pitch: bytes from row to row; 0: without padding. E_FAIL: none    \
      waits; E_OUTOFMEMORY: pitch too small. The buffer must hold the whole image: live ones have the present region    \
-     (or size), stills that of the moment when they were taken. Raw images of sizes whose rows are drawn apart are     \
-     wider, with fewer rows: ask for their size, and give a pitch. */                                                  \
+     (or size), stills that of the moment when they were taken. At sizes that the library stretches, raw images are    \
+     wider and have fewer rows: ask for their size, and give a pitch. */                                               \
   F(HRESULT, Zentrix_PullImage, (HZentrix camera, void* buffer, int bits, int* width, int* height))                    \
   F(HRESULT, Zentrix_PullImageWithRowPitch,                                                                            \
     (HZentrix camera, void* buffer, int bits, int pitch, int* width, int* height))                                     \
@@ -328,9 +328,9 @@ typedef struct ZentrixColors {
                                                                                                                        \
   /* Sizes; to be chosen before the start. They, the region and the measuring rectangles are those of the picture      \
      before flips and rotation. Region: even numbers, at least 16 x 16; all 0: the whole picture; y counts from the    \
-     top. At sizes whose rows are drawn apart a region is at least 32 high. When Zentrix_put_Roi has returned, live    \
-     images of the former region come no more, and none of them waits. Automatic exposure rests while its measuring    \
-     rectangle (Zentrix_put_AEAuxRect; at first the middle fifth) isn't wholly inside the region. */                   \
+     top. At some sizes of CCD cameras, whose rows are doubled, it is at least 32 high. When Zentrix_put_Roi has       \
+     returned, live images of the former region come no more, and none of them waits. Automatic exposure rests while   \
+     its measuring rectangle (Zentrix_put_AEAuxRect; at first the middle fifth) isn't wholly inside the region. */     \
   F(HRESULT, Zentrix_put_Size, (HZentrix camera, int width, int height))                                               \
   F(HRESULT, Zentrix_get_Size, (HZentrix camera, int* width, int* height))                                             \
   F(HRESULT, Zentrix_put_eSize, (HZentrix camera, uint32_t index))                                                     \

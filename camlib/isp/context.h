@@ -23,7 +23,7 @@ enum class AePhase {
   Between,    // the target lies between a (darker) and b (brighter)
 };
 
-// Automatic exposure beside the settings: limits, what was last sent, and how far the search is.
+// State of automatic exposure: its limits, the values sent last, and the search.
 struct AeState {
   uint32_t time_min = 0, time_max = 0, applied_time = 0;
   uint16_t gain_min = 0, gain_max = 0, applied_gain = 0;
@@ -54,7 +54,7 @@ struct IspState {
   bool measure_levels = false;
   AeState ae;
   bool counts_frame() const { return histogram != IspHistogram::None || measure_levels; }
-  void frame_begins();  // takes back what was asked of one frame's histogram
+  void frame_begins();  // clears what was asked for one frame only
 };
 
 using IspBins = std::array<std::array<float, 256>, 4>;

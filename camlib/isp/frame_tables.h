@@ -21,7 +21,7 @@ template <class S>
 class FrameTables {
  public:
   explicit FrameTables(const IspPipeline& p) : p_(p) {}
-  void make(TableInputs& wanted);  // unless they are those; `wanted` is any other afterwards
+  void make(TableInputs& wanted);  // if anything has changed; leaves other inputs in `wanted`
 
   // In this order, by colour: blue, green, red; grey alone takes the first. Empty: nothing to do.
   template <class T>

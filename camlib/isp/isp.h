@@ -107,7 +107,7 @@ bool isp_wide(const IspPipeline*);
 // keeps the light of small stars in each colour.
 enum class IspMethod { Bilinear, Vng, Ppg, Ahd, Exact };
 
-// What a new pipeline doesn't find in its settings: take it from the old one, give it to the new one.
+// Settings that aren't stored: a new pipeline gets them from the old one.
 struct IspKept {
   std::array<uint16_t, 3> black{};  // in 16-bit units
   std::array<uint8_t, 4> level_low{}, level_high{255, 255, 255, 255};
@@ -133,9 +133,9 @@ struct IspRaw {
                                      // exposure and white balance; as much as arrived
 };
 
-// How a picture was taken: it goes with it to whoever gets that.
+// How a picture was taken.
 struct Taken {
-  ZentrixFrameInfo info;  // but for its age
+  ZentrixFrameInfo info;  // without its age
   uint64_t began;         // the exposure, by platform::tick_us
 };
 
@@ -146,13 +146,12 @@ struct Taken {
 bool isp_process_frame(IspPipeline*, const IspRaw&, std::span<uint8_t> picture, const PictureRect* region = nullptr,
                        int binning = 1, int added = 1, bool deep = false);
 
-// Somebody waits for what the next video frame tells: balances, histograms, levels, dark field.
+// The next video frame is to be measured: for balances, histograms, levels or a dark field.
 bool isp_measures(IspPipeline*);
 
-// The part of the raw frame that makes this part of the picture. They differ at sizes whose columns are averaged or
-// whose rows are drawn apart.
+// The part of the raw frame that this part of the picture is made from. They differ at sizes that are stretched.
 RawRect isp_samples_of(const IspPipeline*, const PictureRect& region);
-// The calling thread is inside a frame, so in a client's function, and would wait for itself if it began another.
+// The calling thread is inside a client's function, and would wait for itself if it rendered another frame.
 bool isp_renders_here(const IspPipeline*);
 
 struct IspStill {
@@ -205,7 +204,7 @@ ZentrixColors isp_colors(const IspPipeline*);
 uint32_t isp_tone(const IspPipeline*);
 uint32_t isp_look(const IspPipeline*);  // a number for this and all else but the exposure
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // the model's own; 256: none
-// At the depth of the samples, where so many are added up; they are right for other frames, too.
+// Levels of the samples as they come; added: so many are summed up by additive binning.
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels, int added = 1);
 std::array<uint16_t, 3> isp_black_levels(const IspPipeline*, int added = 1);
 

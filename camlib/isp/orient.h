@@ -15,9 +15,8 @@ struct IspTurn {
 // are.
 void turn_picture(IspFormat, const uint8_t* from, int width, int height, const IspTurn&, uint8_t* to);
 
-// Of the sensors that send other sizes than they show: means of neighbouring columns, rows drawn apart.
-// resample_to_output
+// For sensors whose raw frames have other sizes than the picture: averages columns and stretches rows.
 void resample_to_output(IspFormat, const uint8_t* from, int from_width, int from_height, uint8_t* to, int width,
                         int height);
-// The rows and columns from which it makes this part of its output.
+// The part of the raw frame that this part of the picture is made from.
 RawRect resampled_from(const RawRect& part, int from_width, int from_height, int width, int height);

@@ -13,7 +13,7 @@
 
 namespace quorlan {
 
-// A camera's word: only a plain URL of its own kind of stream is ever opened.
+// Cameras announce their URL themselves: only one of their own kind of stream is opened.
 bool is_camera_url(std::string_view url);
 
 struct FfmpegInput {

@@ -1,4 +1,4 @@
-// Whether a stream runs, and whether it stands still.
+// Whether a stream runs, and whether it is paused.
 #pragma once
 #include <atomic>
 #include <chrono>
@@ -18,7 +18,7 @@ class RunState {
   void pause(bool on) {
     {
       const platform::Lock guard(lock_);  // a sleeper has either seen the change or waits already
-      paused_ = on && running_;           // whoever waits for the end of a pause would wait for ever
+      paused_ = on && running_;           // else nobody would end the pause
     }
     changed_.notify_all();
   }

@@ -22,7 +22,7 @@ enum class Pace {
   Free,   // from a file, as fast as they are decoded: every picture counts
 };
 
-// Who gets the pictures. Called on the threads of the stream.
+// Gets the pictures, on the threads of the stream.
 class PictureReceiver : public virtual usys_smartptr_mtbase {
  public:
   // The first size holds for the stream's whole life. False: it is another one, or none that callers can be given.

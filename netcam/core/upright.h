@@ -1,5 +1,5 @@
-// A film's pictures as they are to be seen: phones write them as the sensor lies, and a film may have pixels that are
-// no squares. One that goes on in another resolution keeps its size. Others stay as they are.
+// Turns a film's pictures upright and gives them square pixels, as the file is marked. A film that goes on in another
+// resolution keeps its first size.
 #pragma once
 #include "media/bgr_converter.h"
 #include "platform/types.h"

@@ -108,6 +108,7 @@ typedef struct QuorlanParaRange {
 // One camera. All zero: none.
 typedef struct QuorlanInst {
   QuorlanChar serial[64];  // opens it; begins with "qz"
+  // As the camera sends them; the first is its name, the third its model.
   QuorlanChar text1[64], text2[64], text3[64];
   int32_t state;              // QuorlanState when the record was made
   uint32_t flags;             // QUORLAN_FLAG_...
