@@ -17,7 +17,7 @@ namespace {
 // The widest angle tried first is 1.16 times the one that the user allows.
 constexpr double kAngleUnit = 7.284 / 36000;
 
-// An image against the one before it: where a pixel of that one lies, counted from the centre of the plane.
+// Shift, scale and rotation of an image against the one before it, about the centre of the plane.
 struct EdfPair {
   int dx = 0, dy = 0;
   float scale = 1;
@@ -28,7 +28,7 @@ constexpr int kSmall = 256;  // most pixels of a side where every shift is tried
 constexpr int64_t kNever = int64_t{1} << 60;
 constexpr double kDegree = std::numbers::pi / 180;
 
-// Halves of a plane as long as both sides are above 32. A pixel is a word: blue, green, red, unused.
+// One level of a pyramid. A pixel is a word: blue, green, red, unused.
 struct Level {
   explicit Level(EdfSize s)
       : size(s), step_x(std::max(s.width / 1000, 2)), step_y(std::max(s.height / 1000, 2)), words(s.area()) {
@@ -43,13 +43,13 @@ struct Level {
   EdfSize size;
   int step_x, step_y;  // of the pixels that are compared
   EdfBuffer<uint32_t> words;
-  // Once a level is complete, every step-th column lies beside the last one, so that comparing reads no more than it
-  // needs: the column at each place, and the place of each column.
+  // A complete level has its columns sorted, so that those that are compared, every step_x-th, lie side by side: the
+  // column at each place, and the place of each column.
   std::vector<int32_t> order, places;
 };
 
 struct Pyramid {
-  std::vector<Level> levels;
+  std::vector<Level> levels;  // each half as large as the one before, down to a side of 32 or less
 
   explicit Pyramid(EdfSize size) {
     levels.emplace_back(size);
@@ -131,14 +131,14 @@ struct Range {
   int clamp(float v) const { return std::clamp(static_cast<int>(v + 0.5f), low, high); }
 };
 
-// What is compared: every few pixels of a level's inner part, or of a disc in it for images that were turned.
+// The pixels that are compared: every few of a level's inner part, or of a disc in it for images that were turned.
 struct Area {
   int left, right, bottom, top;  // samples; right and top are outside
   Range across, up;              // where their counterparts may lie
   int radius = 0;                // 0: no disc
 };
 
-// Both for images that lie about the shift apart: what they share.
+// A rectangle, and below a disc, that both images show when they lie about so far apart.
 Area whole(EdfSize s, const EdfPair& apart) {
   const int inner = s.width - s.width / 32;
   return {s.width / 32 + std::max(apart.dx, 0),  inner + std::min(apart.dx, 0),
@@ -209,17 +209,13 @@ cv::Mat1f blurred(const cv::Mat1f& plane, double sigma) {
   return out;
 }
 
-double wide(const cv::Mat1f& plane) {
-  return std::max(plane.cols, plane.rows) / 32.;
-}
-
-// What an image shows beside its uneven light and its noise.
+// A band of frequencies, without uneven light and noise.
 cv::Mat1f details(const cv::Mat1f& plane) {
-  return blurred(plane, 1) - blurred(plane, wide(plane));
+  return blurred(plane, 1) - blurred(plane, std::max(plane.cols, plane.rows) / 32.);
 }
 
-// By how much the whole image has moved, however far that is. None where the search finds it itself, and where several
-// would do, as in a pattern that repeats.
+// The shift of the whole image, however far, by normalised correlation. None when it is short enough for the search, or
+// when several fit, as in a pattern that repeats.
 EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
   constexpr double kLeastShare = 0.15;  // of the image, that the other must show as well
   constexpr double kPlainly = 1.5;      // stacks that lie still stay below 1.2
@@ -265,7 +261,7 @@ EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
   return found;
 }
 
-// Like the cost, but of the differences in brightness over patches of samples, where the noise cancels.
+// The same cost for the brightness of patches of samples, where noise cancels out.
 int64_t cost_without_noise(const Level& image, const Level& reference, const EdfPair& at) {
   constexpr int kPatch = 4;
   const auto [width, height] = image.size;
@@ -373,7 +369,7 @@ struct EdfAligner::State {
 
   // From the coarsest level to the finest that is wanted.
   EdfPair estimate(const Pyramid& image, size_t finest) {
-    // A far start is as good as its level.
+    // A far start is exact to a pixel of its level.
     const size_t coarsest = far() ? std::max(level_within(kSmall), finest) : image.levels.size() - 1;
     EdfPair at = start_at(coarsest);
     for (size_t level = coarsest;; --level) {

@@ -1,4 +1,4 @@
-// How the images of a stack lie against each other: each against its neighbour, and from that all against the last one.
+// Aligns the images of a focus stack: each with its neighbour, and from that all with the last one.
 #pragma once
 #include <functional>
 #include <memory>

@@ -28,7 +28,7 @@ ROW_FUNCTION void resample_row(const DibView in, const EdfPlace place, int y, ui
   }
 }
 
-// Of an image that isn't turned, all rows read the same columns, and long runs of them lie side by side.
+// The source columns of an image that isn't turned: the same in all rows, and mostly side by side.
 struct Columns {
   struct Run {
     int first, end, offset;  // bytes of the result's row, and how much farther on their left neighbours lie
@@ -61,8 +61,7 @@ ROW_FUNCTION void resample_straight_row(const DibView in, const Columns& columns
     }
 }
 
-// Towards an edge that lies within the result the image goes over into the other, so that one doesn't see where it
-// ends.
+// Blends the image into the other one near an edge that lies within the result, so that the edge can't be seen.
 class Fade {
  public:
   Fade(const DibView& other, const EdfPlace& place) : other_(other), place_(place) {

@@ -1,5 +1,5 @@
-// EdfMethod::Frequency: the mean of images that were laid over the first one, weighted by what a sharpening filter
-// changes in them.
+// EdfMethod::Frequency: the mean of all images, aligned with the first one and weighted by their sharpness, which is
+// what a sharpening filter changes in them.
 #pragma once
 #include <functional>
 #include <vector>

@@ -1,4 +1,4 @@
-// The pyramid methods: what the images of a stack leave behind, level by level, and the image that is made of it.
+// Fusion by pyramids: collects the details of all images, level by level, and composes the result from them.
 #pragma once
 #include <atomic>
 #include <memory>

@@ -10,7 +10,7 @@ bool EdfImages::shape(int index, ImageShape& shape) {
 }
 
 bool EdfFiles::shape(int index, ImageShape& shape) {
-  return look_(paths_[static_cast<size_t>(index)], shape);
+  return read_shape_(paths_[static_cast<size_t>(index)], shape);
 }
 
 PackedDib EdfFiles::fetch(int index) {

@@ -36,11 +36,11 @@ class EdfImages : public EdfSource {
 // Image files. One that is needed again stays decoded while half of the free memory is enough for that.
 class EdfFiles : public EdfSource {
  public:
-  using Look = bool(const std::string& path, ImageShape& shape);  // false: it can't be opened
+  using ReadShape = bool(const std::string& path, ImageShape& shape);  // false: it can't be opened
   // Null: it can't be opened. On several threads at once.
   using Read = std::function<PackedDib(const std::string& path)>;
-  EdfFiles(std::vector<std::string> paths, Look* look, Read read)
-      : paths_(std::move(paths)), look_(look), read_(std::move(read)), decoded_(paths_.size()) {}
+  EdfFiles(std::vector<std::string> paths, ReadShape* read_shape, Read read)
+      : paths_(std::move(paths)), read_shape_(read_shape), read_(std::move(read)), decoded_(paths_.size()) {}
   int count() const override { return static_cast<int>(paths_.size()); }
   bool shape(int index, ImageShape& shape) override;
   PackedDib fetch(int index) override;
@@ -48,7 +48,7 @@ class EdfFiles : public EdfSource {
 
  private:
   const std::vector<std::string> paths_;
-  Look* const look_;
+  ReadShape* const read_shape_;
   const Read read_;
   platform::Mutex lock_;
   std::vector<PackedDib> decoded_ GUARDED_BY(lock_);

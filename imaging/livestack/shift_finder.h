@@ -38,8 +38,7 @@ class ShiftFinder {
   // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
   // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
   cv::Mat reference_, work_;
-  // The squares of all that rises above the reference's surroundings or falls below them, but for the noise.
-  double contrast_ = 0;
+  double contrast_ = 0;  // the sum of the reference's squared details, without noise
   bool shows_more_ = false;
   Plan row_forward_, row_backward_, strip_forward_, strip_backward_;
 };

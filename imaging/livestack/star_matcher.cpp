@@ -43,7 +43,7 @@ std::vector<Span> spans_of(const Points& stars) {
   return spans;
 }
 
-// Each span of the frame may be any as long of the reference. The guess that puts most stars onto others.
+// Lays each span of the frame on all of about its length in the reference. The pose that puts most stars onto others.
 cv::Matx33d guess(const Points& frame, const Points& reference, cv::Size size) {
   cv::Mat1b taken = cv::Mat1b::zeros(size);
   for (const cv::Point2f& star : reference) cv::circle(taken, star, static_cast<int>(kNear), 1, cv::FILLED);
@@ -104,7 +104,7 @@ Pairs stars_met(const Points& frame, const Points& reference, const cv::Matx33d&
   return met;
 }
 
-// Of the brightest stars that should be in the other picture, the part that is there. Faint ones may be noise, or what
+// The share of the brightest stars that the other picture has, too, where it reaches. Faint ones may be noise, or what
 // is left of hot pixels.
 double part_met(const Points& stars, const Points& others, cv::Size size) {
   const cv::Rect2f picture({}, cv::Size2f(size));

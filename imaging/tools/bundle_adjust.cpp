@@ -25,7 +25,7 @@ Matx33d rotation_of(const double* r) {
           k * r[0] * r[2] - s * r[1], k * r[1] * r[2] + s * r[0], c + k * r[2] * r[2]};
 }
 
-// What is asked of each camera, and how far two of them are apart for a pair of points.
+// A model has the parameters of each camera, and the errors between two of them for the points that both show.
 struct Rays {
   static constexpr int kParameters = 4, kErrors = 3;  // focal length, rotation
   static constexpr double kStep = 1e-3;

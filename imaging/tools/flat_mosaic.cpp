@@ -19,7 +19,7 @@ double median(std::vector<double> values) {
   return *middle;
 }
 
-// How one image lies on another: the two points coincide, and it is turned about them.
+// Lays one image on another: turns it about `from`, and moves that onto `to`.
 struct Motion {
   Point from, to;
   double angle = 0;
@@ -72,7 +72,7 @@ struct Edge {
   double likeness;
 };
 
-// A point for each image, the first at 0, so that their differences, b less a, are most nearly those wanted.
+// Least squares: a point for each image, the first at 0, whose differences, b less a, come nearest to those wanted.
 template <class F>
 std::vector<Point> spread(int count, const std::vector<Edge>& edges, const F& wanted) {
   cv::Mat_<double> system = cv::Mat_<double>::zeros(count, count), sums = cv::Mat_<double>::zeros(count, 2), solution;
@@ -109,8 +109,8 @@ struct Places {
   }
 };
 
-// Without those that a repeated pattern has laid on one another at the wrong place: the most alike that join all images
-// tell where that is.
+// Drops pairs that a repeated pattern has laid on one another at the wrong place. Those that are most alike, as many as
+// it takes to join all images, tell the right places.
 std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
   std::ranges::stable_sort(edges, std::greater(), &Edge::likeness);
   std::vector<int> part_of(static_cast<size_t>(count));

@@ -1,5 +1,5 @@
-// Images of a flat specimen that was moved under the camera. They tell nothing of a focal length, so that the model of
-// a turning camera ends anywhere with them, and the panorama at any size.
+// The layout of a panorama of a flat specimen, which was moved under the camera. Such images don't tell a focal length,
+// so the usual model, a turning camera, would give the panorama any size.
 #pragma once
 #include <opencv2/stitching/detail/camera.hpp>
 #include <opencv2/stitching/detail/matchers.hpp>

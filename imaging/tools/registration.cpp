@@ -73,7 +73,7 @@ Pairs registration_epipolar_filter(const Pairs& pairs) {
   return kept;
 }
 
-constexpr double kNear = 1;  // pixel: pairs that far apart agree with a motion
+constexpr double kNear = 1;  // pixels: pairs that a motion brings so near to each other agree with it
 
 std::vector<double> distances(const Pairs& pairs, const cv::Matx33d& motion) {
   std::vector<cv::Point2f> there;
@@ -112,12 +112,12 @@ cv::Matx33d fitted(const Pairs& pairs, cv::Matx33d motion, bool turns) {
 
 struct Motion {
   cv::Matx33d homography;
-  int numbers;  // that were chosen for it
+  int numbers;  // its parameters
 };
 
-// With more numbers a motion always comes closer to the pairs, in the end by following their errors: on a small planet
-// that throws the rest of the picture far off. So each number has to earn its place (Schwarz's criterion). Pairs that
-// agree with none of the motions are wrong, and would hide how the others differ.
+// A motion with more parameters always comes closer to the pairs, in the end by following their errors: on a small
+// planet that throws the rest of the picture far off. So each parameter has to earn its place (Schwarz's criterion).
+// Pairs that agree with none of the motions are wrong, and would hide how the others differ.
 Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography) {
   constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
   const Motion motions[] = {

@@ -103,7 +103,7 @@ void leave_out_margin(Placed& placed) {
   if (!placed.image) throw std::bad_alloc();
 }
 
-struct Layout {
+struct Mosaic {
   std::vector<Placed> images;
   StitchProjection projection = StitchProjection::Plane;
   float focal = 0;            // of the surface
@@ -198,15 +198,15 @@ struct Overlaps {
   std::vector<MatchesInfo> pairs;
 };
 
-struct Look {  // how to search for overlaps
+struct Search {  // for overlaps
   double scale;
   int features;
   bool faint;  // with the detail brought out
 };
 
-Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, const StitchOptions& options,
+Overlaps find_overlaps(std::span<const PackedDib> images, const Search& search, const StitchOptions& options,
                        float confidence) {
-  Overlaps found{look.scale};
+  Overlaps found{search.scale};
   found.details.resize(images.size());
   found.features.resize(images.size());
   cv::parallel_for_(cv::Range(0, static_cast<int>(images.size())), [&](const cv::Range& range) {
@@ -214,9 +214,9 @@ Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, cons
     for (int i = range.start; i < range.end; ++i) {
       const auto at = static_cast<size_t>(i);
       const cv::Mat image = matrix_of(images[at]);
-      const cv::Mat seen = look.faint ? brought_out(image, look.scale) : resized(image, look.scale);
+      const cv::Mat seen = search.faint ? brought_out(image, search.scale) : resized(image, search.scale);
       found.details[at] = detail_of(seen);
-      found.features[at] = find_features(seen, look.features);
+      found.features[at] = find_features(seen, search.features);
       found.features[at].img_idx = i;
     }
   });
@@ -226,10 +226,10 @@ Overlaps find_overlaps(std::span<const PackedDib> images, const Look& look, cons
 }
 
 // A poor estimate lets images shrink to nothing, or grow until they fill the memory.
-bool plausible(const Layout& layout) try {
+bool plausible(const Mosaic& mosaic) try {
   constexpr double kScale = 0.1, kMost = 10;
-  const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * kScale));
-  return std::ranges::all_of(layout.images, [&](const Placed& placed) {
+  const auto surface = WarpSurface::create(mosaic.projection, static_cast<float>(mosaic.focal * kScale));
+  return std::ranges::all_of(mosaic.images, [&](const Placed& placed) {
     const cv::Size size = scaled({placed.image.width(), placed.image.height()}, kScale);
     const cv::Rect place = surface->place(size, intrinsics(placed.camera, kScale), placed.camera.R);
     const double growth = double{1} * place.area() / size.area();
@@ -240,18 +240,18 @@ bool plausible(const Layout& layout) try {
   return false;
 }
 
-Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const StitchOptions& options,
+Mosaic lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const StitchOptions& options,
                float confidence) {
   const auto& [scale, connected, details, features, pairs] = overlaps;
-  Layout layout{.projection = options.wraptype};
+  Mosaic mosaic{.projection = options.wraptype};
   // Of a flat specimen all projections give the same, but for the two that are chosen for the way they bend it.
   const bool bends =
       options.wraptype == StitchProjection::Fisheye || options.wraptype == StitchProjection::Stereographic;
   std::vector<CameraParams> cameras;
   if (!bends) cameras = flat_mosaic(features, pairs, confidence, details);
   if (!cameras.empty()) {
-    layout.flat = true;
-    layout.projection = StitchProjection::Plane;
+    mosaic.flat = true;
+    mosaic.projection = StitchProjection::Plane;
   } else {
     // None of the steps is asked whether it went well: the sizes will tell.
     cv::detail::HomographyBasedEstimator()(features, pairs, cameras);
@@ -259,65 +259,65 @@ Layout lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
     bundle_adjust(features, pairs, confidence, options.bundleadjust == StitchAdjust::Reprojection, cameras);
     if (sweeps(cameras, options.direction, features[0].img_size)) {
       straighten(cameras, options.direction);
-      layout.lies_on_side = options.direction == StitchDirection::Vertical;
+      mosaic.lies_on_side = options.direction == StitchDirection::Vertical;
     }
   }
   for (CameraParams& camera : cameras) {
-    if (!layout.flat) camera.focal /= scale;  // those of a flat mosaic may have any
+    if (!mosaic.flat) camera.focal /= scale;  // those of a flat mosaic may have any
     camera.ppx /= scale;
     camera.ppy /= scale;
   }
   // Images that only moved keep the pixels of their camera. Between them all would become soft.
-  if (layout.flat && std::ranges::all_of(cameras, [](const CameraParams& c) { return c.R.at<float>(0, 0) == 1; })) {
+  if (mosaic.flat && std::ranges::all_of(cameras, [](const CameraParams& c) { return c.R.at<float>(0, 0) == 1; })) {
     const CameraParams first = cameras[0];
     for (CameraParams& camera : cameras) {
       camera.ppx = std::round(camera.ppx - first.ppx);
       camera.ppy = std::round(camera.ppy - first.ppy);
     }
   }
-  layout.focal = median_focal_length(cameras);
+  mosaic.focal = median_focal_length(cameras);
   for (size_t i = 0; i < cameras.size(); ++i)
-    layout.images.push_back({connected[i], given[static_cast<size_t>(connected[i])], cameras[i], {}, {}});
-  return layout;
+    mosaic.images.push_back({connected[i], given[static_cast<size_t>(connected[i])], cameras[i], {}, {}});
+  return mosaic;
 }
 
 // Of as many images as can be joined; of none, when fewer than two can.
-Layout find_layout(std::span<const PackedDib> images, const StitchOptions& options, float confidence,
+Mosaic find_mosaic(std::span<const PackedDib> images, const StitchOptions& options, float confidence,
                    const std::function<void(int)>& progress) {
   // 0.6 megapixels are enough.
   const double scale = std::min(1., std::sqrt(6e5 / (double{1} * images[0].width() * images[0].height())));
   const int features = 45 * options.matchstrength + 500, many = std::max(features, 5000);
   // Narrow overlaps hold too few features to be trusted. Of a soft, faint specimen they are only the noise.
-  const Look looks[] = {{scale, features, false},
-                        {scale, many, false},
-                        {scale, many, true},
-                        {scale / 2, many, true},
-                        {scale / 3, many, true}};
-  Layout best;
+  const Search searches[] = {{scale, features, false},
+                             {scale, many, false},
+                             {scale, many, true},
+                             {scale / 2, many, true},
+                             {scale / 3, many, true}};
+  Mosaic best;
   int percent = 0;
-  for (const Look& look : looks) {
+  for (const Search& search : searches) {
     progress(percent += 5);
-    const Overlaps overlaps = find_overlaps(images, look, options, confidence);
+    const Overlaps overlaps = find_overlaps(images, search, options, confidence);
     if (overlaps.images.size() <= std::max<size_t>(best.images.size(), 1)) continue;
-    if (Layout layout = lay_out(images, overlaps, options, confidence); plausible(layout)) best = std::move(layout);
+    if (Mosaic mosaic = lay_out(images, overlaps, options, confidence); plausible(mosaic)) best = std::move(mosaic);
     if (best.images.size() == images.size()) break;
   }
   return best;
 }
 
 // Gives each image its seam, and tells how to even out their exposures.
-cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const StitchOptions& options,
+cv::Ptr<cv::detail::ExposureCompensator> find_seams(Mosaic& mosaic, const StitchOptions& options,
                                                     const std::function<void(int)>& progress) {
   // 0.1 megapixels are enough.
-  const PackedDib& first = layout.images[0].image;
+  const PackedDib& first = mosaic.images[0].image;
   const double scale = std::min(1., std::sqrt(1e5 / (double{1} * first.width() * first.height())));
-  const size_t count = layout.images.size();
+  const size_t count = mosaic.images.size();
   std::vector<cv::Point> corners;
   std::vector<cv::UMat> warped(count), warped_floats(count), masks(count);
-  const auto surface = WarpSurface::create(layout.projection, static_cast<float>(layout.focal * scale));
+  const auto surface = WarpSurface::create(mosaic.projection, static_cast<float>(mosaic.focal * scale));
   for (size_t i = 0; i < count; ++i) {
     cv::Mat image, mask;
-    corners.push_back(warp(layout.images[i], *surface, scale, image, mask));
+    corners.push_back(warp(mosaic.images[i], *surface, scale, image, mask));
     image.copyTo(warped[i]);
     image.convertTo(warped_floats[i], CV_32F);
     mask.copyTo(masks[i]);
@@ -326,7 +326,7 @@ cv::Ptr<cv::detail::ExposureCompensator> find_seams(Layout& layout, const Stitch
   compensator->feed(corners, warped, masks);
   progress(40);
   seam_finder(options.seamfinder)->find(warped_floats, corners, masks);
-  for (size_t i = 0; i < count; ++i) cv::dilate(masks[i], layout.images[i].seam, cv::Mat());
+  for (size_t i = 0; i < count; ++i) cv::dilate(masks[i], mosaic.images[i].seam, cv::Mat());
   progress(50);
   return compensator;
 }
@@ -369,18 +369,18 @@ cv::Mat blend(int count, const std::function<Piece(int)>& piece, const cv::Mat& 
 }
 
 // The only step that sees all pixels.
-cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensator, int blend_strength,
+cv::Mat compose(const Mosaic& mosaic, cv::detail::ExposureCompensator& compensator, int blend_strength,
                 const std::function<void(int)>& progress) {
-  const auto surface = WarpSurface::create(layout.projection, layout.focal);
+  const auto surface = WarpSurface::create(mosaic.projection, mosaic.focal);
   std::vector<cv::Rect> places;
-  for (const Placed& placed : layout.images)
+  for (const Placed& placed : mosaic.images)
     places.push_back(
         surface->place({placed.image.width(), placed.image.height()}, intrinsics(placed.camera, 1), placed.camera.R));
   const cv::Rect area = panorama_area(places, blend_strength);
-  const int count = static_cast<int>(layout.images.size());
+  const int count = static_cast<int>(mosaic.images.size());
   int steps = 0;
   const auto piece = [&](int i) {
-    const Placed& placed = layout.images[static_cast<size_t>(i)];
+    const Placed& placed = mosaic.images[static_cast<size_t>(i)];
     Piece p;
     const cv::Point corner = warp(placed, *surface, 1, p.image, p.covered);
     compensator.apply(i, corner, p.image, p.covered);
@@ -404,27 +404,27 @@ cv::Mat compose(const Layout& layout, cv::detail::ExposureCompensator& compensat
   const int width = blend_width(area.size(), blend_strength);
   if (width > 1) panorama = blend(count, piece, panorama, covered, together, width);
   // Two of the library's projections lay the picture on its side, and the first of them mirrors it, too.
-  if (layout.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
-  if (layout.projection == StitchProjection::Stereographic)
+  if (mosaic.projection == StitchProjection::Fisheye) cv::transpose(panorama, panorama);
+  if (mosaic.projection == StitchProjection::Stereographic)
     cv::rotate(panorama, panorama, cv::ROTATE_90_COUNTERCLOCKWISE);
-  if (layout.lies_on_side) cv::rotate(panorama, panorama, cv::ROTATE_90_CLOCKWISE);
+  if (mosaic.lies_on_side) cv::rotate(panorama, panorama, cv::ROTATE_90_CLOCKWISE);
   return panorama;
 }
 
 Panorama stitch(std::span<const PackedDib> given, const StitchOptions& options,
                 const std::function<void(int)>& progress) {
   const auto percent = [](int value, int otherwise) { return value >= 1 && value <= 100 ? value : otherwise; };
-  Layout layout = find_layout(given, options, static_cast<float>(percent(options.confthresh, 100)) / 100, progress);
-  if (layout.images.empty()) return {};
+  Mosaic mosaic = find_mosaic(given, options, static_cast<float>(percent(options.confthresh, 100)) / 100, progress);
+  if (mosaic.images.empty()) return {};
   progress(30);
-  for (Placed& placed : layout.images) leave_out_margin(placed);
-  const auto compensator = find_seams(layout, options, progress);
-  Panorama result{ipex_mat_to_dib(compose(layout, *compensator, percent(options.blendstrength, 5), progress), given[0]),
+  for (Placed& placed : mosaic.images) leave_out_margin(placed);
+  const auto compensator = find_seams(mosaic, options, progress);
+  Panorama result{ipex_mat_to_dib(compose(mosaic, *compensator, percent(options.blendstrength, 5), progress), given[0]),
                   {},
-                  layout.flat};
+                  mosaic.flat};
   if (!result.image) throw std::bad_alloc();
   for (int i = 0; i < std::ssize(given); ++i)
-    if (std::ranges::find(layout.images, i, &Placed::number) == layout.images.end()) result.left_out.push_back(i);
+    if (std::ranges::find(mosaic.images, i, &Placed::number) == mosaic.images.end()) result.left_out.push_back(i);
   progress(100);
   return result;
 }

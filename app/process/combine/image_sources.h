@@ -1,5 +1,5 @@
-// Where the commands that make one image of many get theirs: open windows, the gallery, the browser, live video.
-// What they hand out are values, so a window may change or close meanwhile.
+// The images for commands that make one of many: of open windows, the gallery, the browser or live video. They are
+// values, so a window may change or close meanwhile.
 #pragma once
 #include <QString>
 #include <optional>

@@ -36,8 +36,8 @@ class LivePage : public ui::SheetPage {
 
 void bring_live_window();  // to the front, if there is one
 
-// The frames can't be had again. So the wizard, which ask(frames) shows, comes back with them until work(answer,
-// frames) has made a whole image of them, or the user gives them up.
+// Shows the wizard, ask(frames), again with the same frames until work(answer, frames) has made a whole image of them
+// or the user cancels: the specimen has moved on, so the frames can't be taken again.
 template <class Ask, class Work>
 void combine_live_frames(Ask ask, Work work) {
   ImageList frames;

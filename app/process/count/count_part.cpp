@@ -35,8 +35,8 @@ CountPart::~CountPart() {
 
 // ---- Commands
 
-// On another thread, with Cancel: false. The window may close meanwhile, so the work touches nothing of it and holds
-// the count, and the caller looks afterwards.
+// Runs the work on another thread; false: cancelled. The window may close meanwhile, so the work must not touch it, and
+// the caller looks whether it is still there.
 bool CountPart::run_engine(const std::function<void()>& work) {
   struct Job : ui::Job {
     std::function<void()> work;
@@ -175,7 +175,7 @@ void CountPart::show_step(const std::function<PackedDib()>& step) {
   if (window) show_count(std::move(drawn));
 }
 
-// What a step of the engine has drawn; null: it has changed nothing.
+// drawn: the result of a step of the engine; null: it has changed nothing.
 void CountPart::show_count(PackedDib drawn) {
   if (!drawn) return;
   if (drawn.resolution() != view_.image().resolution()) drawn.set_resolution(view_.image().resolution());
@@ -192,7 +192,7 @@ void CountPart::RedrawCountResult() {
   view_.ReplaceImage(std::move(image), {});
 }
 
-// Those with these numbers, or all.
+// only: the numbers of the objects that get a label; empty: all.
 void CountPart::DrawCountLabels(PackedDib& target, const std::vector<int>& only) const {
   const CountDisplayOptions& display = count_.setup.display;
   const bool hidden = display.label_mode == CountLabelMode::None;
