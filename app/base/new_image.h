@@ -36,7 +36,6 @@ struct NewImage {
   Zoom zoom;                    // 0, 0: fit into the main window
   QString undo_name;            // of the first entry; empty: "ids_open"
   QString path;                 // a file that stands behind the image; empty: the window gets a number
-  QString name;                 // shown in place of that number; empty: the number
   std::optional<ContainerVariant> container_variant;  // as the file was; none: from the settings
   std::optional<FileStamp> stamp;                     // of that file before it was read; none: as it is now
   std::shared_ptr<const morvessa::KeptData> kept;     // this and the rest: see ImageFile

@@ -71,7 +71,6 @@ void CScopeView::SetImage(NewImage n) {
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = next_image_number();
-  d->name = n.name;
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
   d->kept = std::move(n.kept);
   d->file_kept = d->kept;
@@ -300,7 +299,7 @@ int CScopeView::number() const {
 
 QString CScopeView::title() const {
   if (has_file()) return QFileInfo(d->path).fileName();
-  return d->name.isEmpty() ? numbered_name(d->number) : d->name;
+  return numbered_name(d->number);
 }
 
 void CScopeView::UpdateTitle() {

@@ -34,7 +34,6 @@ struct CScopeView::Private {
   int file_images = 1;
   std::optional<ContainerVariant> container_variant;  // of its file
   int number = 0;
-  QString name;  // in place of it
 
   QSize live_size;
   std::function<void(QPainter&, const ViewMap&)> live;

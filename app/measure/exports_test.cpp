@@ -87,7 +87,7 @@ TEST(Exports, rows_name_their_picture_and_hold_measurements_only) {
     column.visible = column.type == kColumnDiameter || column.type == kColumnLength;
   FakeShell shell(measure_module().parts);
   const auto open = [&](const char* name) -> CLayerSet& {
-    CScopeView* const view = shell.open_image({.image = PackedDib::create(60, 40, 24), .name = name});
+    CScopeView* const view = shell.open_image({.image = PackedDib::create(60, 40, 24), .path = name});
     return view->part<LayersPart>()->set();
   };
   const auto add = [](CLayerSet& set, ShapeKind kind, PointD to) {
