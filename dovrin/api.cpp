@@ -82,8 +82,7 @@ bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_
     } else {
       all = false;
     }
-    Morvessa_SetDemosaic(api.Zentrix_Develop,
-                         api.Zentrix_DevelopDeep);  // raw files show the colours that the camera showed
+    Morvessa_SetDemosaic(api.Zentrix_deBayer);  // for raw files
     fill(api);
     g_zentrix = api;
   }

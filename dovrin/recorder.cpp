@@ -78,7 +78,6 @@ class Recorder::Writer {
     CaptureInfo info = plan_.info;
     info.orientation = first.orientation;
     info.toned = !fourcc && first.toned;
-    info.colours = {first.colours};
     return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, info, error);
   }
 

@@ -15,11 +15,8 @@ namespace {
 constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
 constexpr uint16_t kColours = 20;  // of a short colour table, which TIFF and the container store whole
-constexpr uint16_t kLevels = 21;   // what black and white stand for
 constexpr uint16_t kCoarse = 22;
-constexpr uint16_t kRawColours = 23;
 constexpr uint16_t kSize = 26;
-constexpr std::string_view kColoursMark = "RGB";
 
 // The ids are part of the files: new fields go behind the last.
 template <class Info, class F>
@@ -59,39 +56,6 @@ void shorten_table(PackedDib& image, int colours) {
 
 }  // namespace
 
-// The curve, then parts of 1024 in hexadecimal: red and blue against green, and two of each row of the matrix, since a
-// grey stays as it is.
-std::string colours_text(const RawColours& c) {
-  if (!c.known()) return {};
-  std::string text(kColoursMark);
-  text += "0123456789ABCDEF"[c.curve & 15];
-  const float* m = c.matrix;
-  for (const float value : {c.gain[0] / c.gain[1], c.gain[2] / c.gain[1], m[0], m[1], m[3], m[4], m[6], m[7]}) {
-    char digits[5];
-    snprintf(digits, sizeof digits, "%04X", round_int(std::clamp(value, -31.0f, 31.0f) * 1024) & 0xFFFF);
-    text += digits;
-  }
-  return text;
-}
-
-RawColours colours_in(std::string_view text) {
-  std::array<float, 8> v{};
-  uint8_t curve = 0;
-  if (text.size() != kColoursMark.size() + 1 + 4 * v.size() || !text.starts_with(kColoursMark)) return {};
-  const char* const mark_end = &text[kColoursMark.size()];
-  if (std::from_chars(mark_end, mark_end + 1, curve, 16).ptr == mark_end) return {};
-  for (size_t i = 0; i < v.size(); ++i) {
-    const char* at = &text[kColoursMark.size() + 1 + 4 * i];
-    uint16_t parts = 0;
-    if (std::from_chars(at, at + 4, parts, 16).ptr != at + 4) return {};
-    v[i] = static_cast<float>(static_cast<int16_t>(parts)) / 1024;
-  }
-  if (v[0] <= 0 || v[1] <= 0) return {};
-  return {{.gain = {v[0], 1, v[1]},
-           .matrix = {v[2], v[3], 1 - v[2] - v[3], v[4], v[5], 1 - v[4] - v[5], v[6], v[7], 1 - v[6] - v[7]},
-           .curve = curve}};
-}
-
 std::string_view text_for_file(std::string_view text) {
   if (text.size() <= kLongestText) return text;
   size_t end = kLongestText;
@@ -99,7 +63,7 @@ std::string_view text_for_file(std::string_view text) {
   return text.substr(0, end);
 }
 
-Bytes pack_info(const ImageFile& file, bool deep, Point32 size) {
+Bytes pack_info(const ImageFile& file, Point32 size) {
   platform::ByteWriter out;
   const auto put = [&](int id, const auto& value) {
     using Value = std::decay_t<decltype(value)>;
@@ -118,7 +82,6 @@ Bytes pack_info(const ImageFile& file, bool deep, Point32 size) {
     }
   };
   each_field(file.info, put);
-  if (file.image.raw()) put(kRawColours, colours_text(file.info.colours));
   if (std::isfinite(file.calibration) && file.calibration > 0) {
     out.u16(kCalibration);
     out.u16(8);
@@ -129,12 +92,6 @@ Bytes pack_info(const ImageFile& file, bool deep, Point32 size) {
     out.u16(8);
     out.i32(size.x);
     out.i32(size.y);
-  }
-  if (const LevelScale scale = file.image.level_scale(); scale && (deep || !has_plain_levels(file.image))) {
-    out.u16(kLevels);
-    out.u16(16);
-    out.f64(scale.black);
-    out.f64(scale.white);
   }
   if (const DibView image = file.image.view(); image.colours < image.table_size()) put(kColours, image.colours);
   return out.take();
@@ -163,18 +120,11 @@ bool unpack_info(std::span<const uint8_t> block, ImageFile& file, Point32 size) 
       }
     };
     each_field(file.info, take);
-    if (id == kRawColours) file.info.colours = colours_in({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     if (id == kCalibration && bytes.size() == 8) {
       const double calibration = record.f64();
       if (std::isfinite(calibration) && calibration > 0) file.calibration = calibration;
     }
     if (id == kSize && bytes.size() == 8) same_size = size == Point32{record.i32(), record.i32()};
-    if (id == kLevels && bytes.size() == 16) {
-      const double black = record.f64(), white = record.f64();
-      // Deeper samples speak for themselves, unless those of a FITS file were spread over all 16 bits.
-      if ((file.image.low_bits() || !file.image.level_scale()) && std::isfinite(black) && std::isfinite(white))
-        file.image.set_level_scale({black, white});
-    }
     if (id == kColours && bytes.size() == 4) shorten_table(file.image, record.i32());
   }
   if (!same_size) file.calibration = file.info.coarse = 0;

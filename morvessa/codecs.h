@@ -37,14 +37,11 @@ Bytes encode_fits(const ImageFile&, const SaveOptions&, std::string& error);  //
 Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error);
 
 // The block `INFO`: capture information, calibration, the length of a short colour table. Empty when nothing is known.
-// deep: the file has the lower bits, too. size: of the picture, where other programs may change it and keep the block.
-Bytes pack_info(const ImageFile&, bool deep = false, Point32 size = {});
+// size: of the picture, where other programs may change it and keep the block.
+Bytes pack_info(const ImageFile&, Point32 size = {});
 // Unknown records and wrong lengths are skipped. False: the picture had another size. Then it has no scale.
 bool unpack_info(std::span<const uint8_t>, ImageFile&, Point32 size = {});
 std::string_view text_for_file(std::string_view);  // at most 4096 bytes, ended at a whole character
-// Of a raw frame, as all its files keep them: at most 39 letters and digits, none when they aren't known.
-std::string colours_text(const RawColours&);
-RawColours colours_in(std::string_view text);
 
 // False, with the text of this key, or of this errno, in `error`.
 bool refuse(std::string& error, const char* key);

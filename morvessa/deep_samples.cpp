@@ -2,101 +2,19 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cmath>
-#include <cstring>
 #include <limits>
 #include <mutex>
 
+#include "morvessa/samples.h"
 #include "platform/memory.h"
-#include "platform/ordered_float.h"
 #include "platform/parallel.h"
 
 namespace morvessa {
-namespace {
-
-// How many finite samples there are for each value of 16 bits of their order: the upper ones, or the lower ones of
-// those samples whose upper ones are `upper`.
-std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
-  constexpr size_t kPiece = 1 << 20;
-  std::vector<uint64_t> all(65536);
-  std::mutex mutex;
-  platform::for_rows(static_cast<int>((samples.size() + kPiece - 1) / kPiece), [&](int first, int last) {
-    std::vector<uint32_t> counts(65536);
-    const size_t end = std::min(samples.size(), kPiece * static_cast<size_t>(last));
-    for (size_t i = kPiece * static_cast<size_t>(first); i < end; ++i) {
-      if (!std::isfinite(samples[i])) continue;
-      const uint32_t value = platform::ordered(samples[i]);
-      if (upper < 0)
-        ++counts[value >> 16];
-      else if (value >> 16 == static_cast<uint32_t>(upper))
-        ++counts[value & 0xFFFF];
-    }
-    const std::lock_guard lock(mutex);
-    for (size_t i = 0; i < counts.size(); ++i) all[i] += counts[i];
-  });
-  return all;
-}
-
-// The finite sample with this many below it.
-float ranked(std::span<const float> samples, const std::vector<uint64_t>& uppers, uint64_t rank) {
-  int upper = 0;
-  while (rank >= uppers[static_cast<size_t>(upper)]) rank -= uppers[static_cast<size_t>(upper++)];
-  const std::vector<uint64_t> lowers = count_samples(samples, upper);
-  uint32_t lower = 0;
-  while (rank >= lowers[lower]) rank -= lowers[lower++];
-  return platform::from_ordered(static_cast<uint32_t>(upper) << 16 | lower);
-}
-
-template <class Stored, class Sample>
-void unpack_words(const uint8_t* from, std::span<Sample> to) {
-  for (Sample& sample : to) {
-    Stored word;
-    memcpy(&word, from, sizeof word);
-    from += sizeof word;
-    sample = static_cast<Sample>(word);
-  }
-}
-
-template <class Sample>
-void unpack_bits(const uint8_t* from, int bits, bool with_sign, std::span<Sample> to) {
-  uint64_t waiting = 0;
-  int have = 0;
-  for (Sample& sample : to) {
-    for (; have < bits; have += 8) waiting = waiting << 8 | *from++;
-    have -= bits;
-    uint64_t value = waiting >> have << (64 - bits);
-    if (bits == 24) value = __builtin_bswap64(value) << 40;  // whole bytes
-    sample = with_sign ? static_cast<Sample>(static_cast<int64_t>(value) >> (64 - bits))
-                       : static_cast<Sample>(value >> (64 - bits));
-  }
-}
-
-}  // namespace
-
 int depth_of_scale(const LevelScale& scale) {
   int bits = 9;
   while (bits < 16 && scale != scale_of_depth(bits)) ++bits;
   return bits;
-}
-
-int shown_depth(int declared, unsigned largest) {
-  const int needed = static_cast<int>(std::bit_width(largest));
-  if (declared > 0 && declared >= needed) return std::clamp(declared, 8, 16);
-  // Not 10: dim pictures of the many cameras with 12 bits would look bright beside their others.
-  return needed <= 8 ? 8 : needed <= 12 ? 12 : needed <= 14 ? 14 : 16;
-}
-
-LevelScale bright_scale(std::span<const float> samples) {
-  const std::vector<uint64_t> uppers = count_samples(samples, -1);
-  uint64_t count = 0;
-  for (const uint64_t n : uppers) count += n;
-  if (count == 0) return {};
-  const double dark = ranked(samples, uppers, count / 2000);
-  double low = ranked(samples, uppers, 0), high = ranked(samples, uppers, std::min(count - 1, count - count / 2000));
-  if (high > dark && dark - low > high - dark) low = dark;
-  if (high <= low) high = ranked(samples, uppers, count - 1);
-  return {low, high > low ? high : low + 1};
 }
 
 LevelScale OwnSamples::ends() const {
@@ -138,7 +56,8 @@ LevelScale OwnSamples::bright() const {
     for (int y = first; y < last; ++y)
       for (size_t i = 0; i < width; ++i) samples[width * static_cast<size_t>(y) + i] = at(y, i);
   });
-  return bright_scale(samples);
+  const SampleRange range = bright_range(samples);
+  return {range.black, range.white};
 }
 
 LevelScale OwnSamples::whole() const {
@@ -207,32 +126,6 @@ bool spread_own_samples(PackedDib& image, const LevelScale& scale) {
   image.set_low_bits(std::move(low));
   image.set_level_scale(scale);
   return true;
-}
-
-bool SampleType::readable() const {
-  return kind == Real ? bits == 16 || bits == 32 || bits == 64 : (bits >= 1 && bits <= 32) || bits == 64;
-}
-
-void unpack_samples(const uint8_t* from, int bits, std::span<uint16_t> to) {
-  bits == 16 ? unpack_words<uint16_t>(from, to) : unpack_bits(from, bits, false, to);
-}
-
-void unpack_samples(const uint8_t* from, SampleType type, std::span<float> to) {
-  const auto words = [&]<class Unsigned, class Signed, class Real>() {
-    if (type.kind == SampleType::Unsigned) unpack_words<Unsigned>(from, to);
-    if (type.kind == SampleType::Signed) unpack_words<Signed>(from, to);
-    if (type.kind == SampleType::Real) unpack_words<Real>(from, to);
-  };
-  switch (type.bits) {
-    case 16:
-      return words.operator()<uint16_t, int16_t, _Float16>();
-    case 32:
-      return words.operator()<uint32_t, int32_t, float>();
-    case 64:
-      return words.operator()<uint64_t, int64_t, double>();
-    default:
-      return unpack_bits(from, type.bits, type.kind == SampleType::Signed, to);
-  }
 }
 
 }  // namespace morvessa

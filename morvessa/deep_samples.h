@@ -12,10 +12,6 @@
 
 namespace morvessa {
 
-// Cameras store 10 to 14 bits in samples of 16, whose upper byte is nearly black. This is the depth whose upper 8 bits
-// are shown: the one that the file declares (0: none) if it holds the largest sample, else the smallest of 8, 12, 14
-// and 16 bits that does.
-int shown_depth(int declared, unsigned largest);
 constexpr LevelScale scale_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};
 }
@@ -29,16 +25,6 @@ constexpr uint16_t sixteen_bits(double sample, const LevelScale& scale) {
 inline int of_sixteen_bits(int light, const LevelScale& scale) {  // the way back; what lies between is rounded
   return static_cast<int>(std::floor(scale.count(light / double{kSamplesPerLevel}) + 0.5));
 }
-// A sample so that the scale fills 16 bits. The upper 8 are the level that the live picture shows.
-constexpr uint16_t light_of(const LevelScale& scale, double sample) {
-  const double light = (sample - scale.black) * 65536 / (scale.white - scale.black + 1);
-  return light > 0 ? static_cast<uint16_t>(light < 65535 ? light : 65535) : uint16_t{0};
-}
-
-// From the smallest sample to the one below which 99.95 % lie: a few hot pixels must not leave the rest dark. Nor may
-// dead ones leave it white: a few that are farther away than the rest is wide don't count.
-LevelScale bright_scale(std::span<const float> samples);
-
 // What another program's file has, where 16 bits from black to white are not enough: stars in a dark sky, fractions, no
 // number; and what any deeper picture had before its range was chosen. The bytes of these floats lie in images behind
 // the lower bits. Crops, turns and another black and white leave them as they are, every other change of the levels
@@ -52,7 +38,7 @@ class OwnSamples {
   }
   explicit operator bool() const { return bytes_[3].rows; }
   LevelScale ends() const;    // the least and the most
-  LevelScale bright() const;  // see bright_scale
+  LevelScale bright() const;  // see bright_range
   bool has_gaps() const;      // pixels without a value
   LevelScale whole() const;   // black and white that the picture had with them at first, or beyond where samples are
   // The i-th value in a stored row, as the levels lie there.
@@ -72,15 +58,5 @@ void keep_own_samples(PackedDib&, const std::function<void(int row, std::span<fl
 void keep_own_samples(PackedDib&);  // what its 16 bits stand for
 // Gives a picture with its own samples another black and white: its 16 bits are filled anew. False: no memory.
 bool spread_own_samples(PackedDib&, const LevelScale&);
-
-// A row of samples as TIFF keeps them, in the machine's byte order; those that are no whole bytes lie packed, high bits
-// first.
-struct SampleType {
-  enum Kind { Unsigned, Signed, Real } kind = Unsigned;
-  int bits = 8;
-  bool readable() const;
-};
-void unpack_samples(const uint8_t* from, int bits, std::span<uint16_t> to);  // unsigned ones of up to 16 bits
-void unpack_samples(const uint8_t* from, SampleType, std::span<float> to);
 
 }  // namespace morvessa

@@ -3,9 +3,8 @@
 #include <cmath>
 
 #include "morvessa/codecs.h"
-#include "morvessa/deep_samples.h"
-#include "morvessa/exif.h"
 #include "morvessa/pixels.h"
+#include "morvessa/samples.h"
 #include "morvessa/tiff_file.h"
 
 namespace morvessa::tiff_file {
@@ -48,21 +47,6 @@ std::string raw_pattern(TIFF* tiff, const Layout& l) {
   return pattern;
 }
 
-constexpr float kScreenColours = 3.2406f;  // how the matrix of a screen's colours begins: see dng_writer.cpp
-
-// Nothing for photographs, whose colours are those of their sensor.
-RawColours colours_of(TIFF* tiff, const std::array<float, 3>& gains) {
-  const auto matrix = values_of<float>(tiff, TIFFTAG_COLORMATRIX1);
-  if (matrix.size() == 9 && std::abs(matrix[0] - kScreenColours) > 1e-4f) return {};
-  ImageFile told;
-  uint32_t size = 0;
-  const uint8_t* info = nullptr;
-  if (TIFFGetField(tiff, kInfoTag, &size, &info) == 1 && info) unpack_info({info, size}, told);
-  if (told.info.colours.known()) return told.info.colours;
-  // Former versions told the balance alone, and only some cameras have a curve.
-  return {{.gain = {gains[0], gains[1], gains[2]}, .matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1}, .curve = 0}};
-}
-
 // How much each colour is raised so that grey is neutral: 1 for the strongest.
 std::array<float, 3> gains_of(TIFF* tiff) {
   std::array<float, 3> gains{1, 1, 1};
@@ -73,58 +57,30 @@ std::array<float, 3> gains_of(TIFF* tiff) {
   return gains;
 }
 
-// Photographs are shown as the eye sees light.
-unsigned as_seen(double light) {
-  light = std::clamp(light, 0.0, 1.0);
-  return static_cast<unsigned>(65280 * (light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055) +
-                               128);
-}
-
-struct Development {
-  std::array<float, 3> gains;  // of a photograph
-  RawColours colours;
-};
-
-bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const Development& as, PackedDib& image,
-              std::string& error) {
+// gains: see gains_of; a frame without a mosaic has none.
+bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std::array<float, 3>& gains,
+              PackedDib& image, std::string& error) {
   image = sample_frame(cfa_fourcc(pattern, l.height), l.width, l.height, l.bits);
   if (!image) return refuse(error, kNoMemory);
   const auto whites = values_of<uint32_t>(tiff, TIFFTAG_WHITELEVEL);
   const auto blacks = values_of<float>(tiff, TIFFTAG_BLACKLEVEL);
   const uint32_t most = (1u << l.bits) - 1;
   const uint32_t white = whites.empty() ? most : std::clamp(whites[0], 1u, most);
-  const double black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
-  const LevelScale scale{black, static_cast<double>(white)};
-  const bool photograph = !pattern.empty() && !as.colours.known(), grey = pattern.empty() && l.bits > 8;
-  PackedDib low =
-      grey && scale == scale_of_depth(depth_of_scale(scale)) ? PackedDib::create(l.width, l.height, 8) : PackedDib();
-  std::array<std::vector<uint16_t>, 3> shown;  // by colour
-  for (size_t c = 0; c < 3; ++c) {
-    shown[c].resize(size_t{most} + 1);
-    for (uint32_t i = 0; i <= most; ++i) {
-      shown[c][i] =
-          static_cast<uint16_t>(photograph ? as_seen((i - black) / (white - black) * as.gains[c]) : light_of(scale, i));
-    }
-  }
-  const std::vector<uint16_t>* cell[4];
-  for (size_t i = 0; i < 4; ++i)
-    cell[i] = &shown[std::min<size_t>(std::string_view("RGB").find(pattern.empty() ? 'G' : pattern[i]), 2)];
-  const DibEdit to = image.edit(), lower = low.edit();
-  std::vector<uint16_t> line;
+  const float black = !blacks.empty() && blacks[0] > 0 && blacks[0] < static_cast<float>(white) ? blacks[0] : 0;
+  std::array<float, 4> cell{1, 1, 1, 1};
+  for (size_t i = 0; i < pattern.size(); ++i)
+    cell[i] = gains[std::min<size_t>(std::string_view("RGB").find(pattern[i]), 2)];
+  const DibEdit to = image.edit();
+  std::vector<float> line;
   const bool whole = each_stretch(tiff, l, [&](int y, int x, int count, const uint8_t* from) {
     line.resize(static_cast<size_t>(count));
-    unpack_samples(from, l.bits, line);
+    read_samples(from, {.bits = l.bits}, line);
     uint8_t* row = to.row(to.height - 1 - y);
-    uint8_t* const rest = lower.rows ? lower.row(to.height - 1 - y) + x : nullptr;
+    const SampleRange range{black, static_cast<double>(white)};
     for (int i = 0; i < count; ++i, ++x)
-      put_sample(to, row, x, (*cell[2 * (y & 1) + (x & 1)])[line[static_cast<size_t>(i)]]);
-    for (int i = 0; rest && i < count; ++i)
-      rest[i] = static_cast<uint8_t>(sixteen_bits(std::min<unsigned>(line[static_cast<size_t>(i)], white), scale));
+      put_sample(to, row, x, range.light(black + (line[size_t(i)] - black) * cell[size_t(2 * (y & 1) + (x & 1))]));
   });
-  if (!whole) return false;
-  if (grey) image.set_level_scale(scale);
-  image.set_low_bits(std::move(low));
-  return develop(image, as.colours) || refuse(error, kNoMemory);
+  return whole && (develop(image) || refuse(error, kNoMemory));
 }
 
 }  // namespace
@@ -140,14 +96,13 @@ bool is_dng(TIFF* tiff, const Layout& l) {
 }
 
 bool read_dng(TIFF* tiff, Layout l, ImageFile& file, std::string& error, const Want& want) {
-  const std::array<float, 3> gains = gains_of(tiff);
-  const Development as{gains, colours_of(tiff, gains)};  // before the directory changes
+  const std::array<float, 3> gains = gains_of(tiff);  // before the directory changes
   const int orientation = l.orientation;
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)
     return refuse(error, "ids_file_unknownraw");
   const std::string pattern = raw_pattern(tiff, l);
   if (!want.shape) {
-    return read_raw(tiff, l, pattern, as, file.image, error) &&
+    return read_raw(tiff, l, pattern, gains, file.image, error) &&
            (set_upright(file.image, orientation) || refuse(error, kNoMemory));
   }
   *want.shape = {l.width, l.height, mosaic_bits(cfa_fourcc(pattern, l.height), l.width, l.height)};

@@ -24,11 +24,10 @@ void describe_mosaic(TagDirectory& main, std::string_view pattern, const Capture
                              {-2040, 10000},
                              {10570, 10000}});
   // What a neutral grey looks like to the sensor.
-  const float* gain = info.colours.gain;
-  const auto seen = [&](float raised) {
-    return raised > 0 ? static_cast<uint32_t>(std::clamp(1e6f * gain[1] / raised, 1e3f, 1e9f)) : 1000000;
+  const auto seen = [](float gain) {
+    return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
   };
-  main.ratios(50728, {{seen(gain[0]), 1000000}, {1, 1}, {seen(gain[2]), 1000000}});
+  main.ratios(50728, {{seen(info.gain_red), 1000000}, {1, 1}, {seen(info.gain_blue), 1000000}});
   main.shorts(50778, {21});  // daylight of 6500 K
 }
 

@@ -6,17 +6,15 @@
 #include <string>
 #include <string_view>
 
+#include "morvessa/morvessa.h"
 #include "platform/text.h"
 
 namespace morvessa {
 
 inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
-// The suite's own: what black and white stand for, in the unit of the samples that there were.
+// Of raw frames: their samples of black and white.
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
-// The brightest sample, where some lie outside of these. While it is true, nobody has changed the samples.
-inline constexpr const char* kMostKey = "LEVELMAX";
-inline constexpr const char* kColoursKey = "COLORS";  // of a mosaic: see colours_text
-inline constexpr const char* kTonedKey = "TONED";     // CaptureInfo::toned
+inline constexpr std::string_view kPercent = " / percent";  // behind a gain
 
 // What stands in a card behind "= ", up to the comment.
 inline std::optional<double> fits_number(std::string_view value) {
@@ -24,5 +22,8 @@ inline std::optional<double> fits_number(std::string_view value) {
   std::ranges::replace(plain, 'D', 'E');
   return platform::parse_number(plain);
 }
+
+void put_seconds(double seconds, CaptureInfo&);  // the exposure, in fractions for which there is room
+std::string info_cards(const CaptureInfo&);      // how a picture was taken, as its header tells it
 
 }  // namespace morvessa

@@ -5,18 +5,14 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <optional>
-#include <ranges>
-#include <set>
 
 #include "lintavo/lintavo.h"
 #include "morvessa/codecs.h"
-#include "morvessa/deep_samples.h"
 #include "morvessa/fits.h"
 #include "morvessa/fits_tiles.h"
-#include "morvessa/kept.h"
 #include "morvessa/pixels.h"
+#include "morvessa/samples.h"
 #include "morvessa/times.h"
 #include "platform/bytes.h"
 #include "platform/math.h"
@@ -29,38 +25,7 @@ namespace {
 
 // ---- header: cards of a keyword and a value
 
-// How keywords begin. What is in none of these lists stays with the whole picture, and makes a file more than that.
-//
-// True whatever becomes of the picture: who, when, where and with what.
-constexpr std::string_view kTrueKeys[] = {
-    "    ",     "COMMENT",  "HISTORY",  "OBJECT",   "OBSERVER", "AUTHOR",   "REFERENC", "ORIGIN",   "CREATOR",
-    "PROGRAM",  "SWCREATE", "SWOWNER",  "TELESCOP", "INSTRUME", "SERIALNO", "DETECTOR", "FILTER",   "IMAGETYP",
-    "DATE",     "TIME",     "MJD",      "JD ",      "EXPTIME",  "EXPOSURE", "LIVETIME", "STACKCNT", "GAIN",
-    "OFFSET ",  "READOUTM", "USBLIMIT", "CCD-TEMP", "SET-TEMP", "FOC",      "FWHEEL",   "ROTNAME",  "ROTATOR",
-    "ROTATANG", "APTDIA",   "APTAREA",  "SITE",     "OBSGEO",   "RA ",      "DEC ",     "OBJCT",    "AIRMASS",
-    "CENTALT",  "CENTAZ",   "PIERSIDE", "RADESYS",  "EQUINOX",  "AMBTEMP",  "HUMIDITY", "DEWPOINT", "PRESSURE",
-    "WINDDIR",  "WINDGUST", "WINDSPD",  "CLOUDCVR", "SKYTEMP",  "EGAIN",    "RDNOISE",  "HJD",      "BJD",
-    "UT ",      "LST ",     kTonedKey};
-// True only of the picture as it lies in the file.
-constexpr std::string_view kShapedKeys[] = {
-    "WCS", "CTYPE", "CRPIX",   "CRVAL",   "CDELT", "CUNIT", "CROTA", "CD1", "CD2",    "CD0",    "PC1",      "PC2",
-    "PC0", "PV",    "LONPOLE", "LATPOLE", "A_",    "B_",    "AP_",   "BP_", "XPIXSZ", "YPIXSZ", "XBINNING", "YBINNING"};
-// Written anew, or about samples and tables as they were.
-constexpr std::string_view kRenewedKeys[] = {
-    "SIMPLE",  "BITPIX",   "NAXIS",   "EXTEND", "BZERO",    "BSCALE", "BLANK",    "XTENSION",
-    "PCOUNT",  "GCOUNT",   "TFIELDS", "TTYPE",  "TFORM",    "TDIM",   "TNULL",    "TSCAL",
-    "TZERO",   "TUNIT",    "TDISP",   "THEAP",  "EXTNAME",  "EXTVER", "EXTLEVEL", "NEXTEND",
-    "INHERIT", "CHECKSUM", "DATASUM", "DATAM",  "ROWORDER", "LEVEL",  "COLORTYP", "COLORS"};
-// The same of an image in a table.
-constexpr std::string_view kPackedKeys[] = {"ZIMAGE",   "ZSIMPLE",  "ZTENSION", "ZEXTEND",  "ZBLOCKED", "ZBITPIX",
-                                            "ZNAXIS",   "ZPCOUNT",  "ZGCOUNT",  "ZTILE",    "ZNAME",    "ZVAL",
-                                            "ZCMPTYPE", "ZMASKCMP", "ZQUANTIZ", "ZDITHER0", "ZHECKSUM", "ZDATASUM",
-                                            "ZSCALE",   "ZZERO",    "ZBLANK "};
-constexpr std::string_view kMosaicKey = "BAYERPAT", kMosaicKeys[] = {"BAYER", "XBAYR", "YBAYR"};
-
-bool stands_in(std::span<const std::string_view> keys, std::string_view name) {
-  return std::ranges::any_of(keys, [&](std::string_view key) { return name.starts_with(key); });
-}
+constexpr std::string_view kMosaicKey = "BAYERPAT";
 
 class Keys {
  public:
@@ -76,8 +41,18 @@ class Keys {
     }
     return false;
   }
+  // What stands behind "= ", with its comment.
+  std::string_view card(std::string_view name) const {
+    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
+      const std::string_view card = cards_.substr(at, kFitsCard);
+      if (card.substr(8, 2) != "= " || platform::trim(card.substr(0, 8)) != name) continue;
+      const std::string_view value = card.substr(10);
+      return value.substr(std::min(value.find_first_not_of(' '), value.size()));
+    }
+    return {};
+  }
   std::string text(std::string_view name) const {
-    std::string_view value = find(name);
+    std::string_view value = card(name);
     if (!value.starts_with('\'')) return {};
     std::string out;
     for (value.remove_prefix(1); !value.empty(); value.remove_prefix(1)) {
@@ -90,46 +65,41 @@ class Keys {
     out.resize(out.find_last_not_of(' ') + 1);
     return out;
   }
-  std::optional<double> value(std::string_view name) const { return fits_number(find(name)); }
+  std::optional<double> value(std::string_view name) const { return fits_number(card(name)); }
   double number(std::string_view name, double otherwise = 0) const { return value(name).value_or(otherwise); }
   int64_t whole(std::string_view name, int64_t otherwise = 0) const {
     const double number = value(name).value_or(static_cast<double>(otherwise));
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
-  bool yes(std::string_view name) const { return platform::trim(find(name)).starts_with('T'); }
-  // Sorts the cards, as they stand, into what is kept, but for keywords that are told already. False: there are others.
-  // packed: of an image in a table.
-  bool keep(KeptData& kept, std::set<std::string_view>& told, bool packed) const {
-    bool all = true;
-    std::string dropped, *last = &dropped;  // long texts go on in the next card
+  bool yes(std::string_view name) const { return platform::trim(card(name)).starts_with('T'); }
+  // Of all cards without a value, in lines; those that fill their card go on in the next.
+  std::string comments() const {
+    std::string text;
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
-      const std::string_view name = cards_.substr(at, 8);
-      if (name != "CONTINUE") {
-        const bool again = cards_.substr(at + 8, 2) == "= " && !told.insert(name).second;
-        const bool known = again || stands_in(kRenewedKeys, name) || (packed && stands_in(kPackedKeys, name));
-        last = again                                   ? &dropped
-               : stands_in(kTrueKeys, name)            ? &kept.cards
-               : stands_in(kShapedKeys, name)          ? &kept.places
-               : known || stands_in(kMosaicKeys, name) ? &dropped
-                                                       : &kept.others;
-        all &= known || last == &kept.cards || last == &kept.places;
-      }
-      *last += cards_.substr(at, kFitsCard);
+      std::string_view line = cards_.substr(at, kFitsCard);
+      if (!line.starts_with("COMMENT ")) continue;
+      line.remove_prefix(8);
+      line = line.substr(0, line.find_last_not_of(' ') + 1);
+      text.append(line).append(line.size() < kFitsCard - 8 ? "\n" : "");
     }
-    kept.worth_a_copy |= !find("CRVAL1").empty();
-    return all;
+    if (text.ends_with('\n')) text.pop_back();
+    return text;
+  }
+  // Whether there is anything that encode_fits doesn't write: it writes a picture, packed or not, and these cards.
+  bool hold_more(std::string_view own_cards) const {
+    constexpr std::string_view kPicture[] = {"SIMPLE  ", "BITPIX  ", "NAXIS   ", "NAXIS1  ", "NAXIS2  ", "NAXIS3  ",
+                                             "EXTEND  ", "XTENSION", "PCOUNT  ", "GCOUNT  ", "TFIELDS ", "TTYPE1  ",
+                                             "TFORM1  ", "ZIMAGE  ", "ZBITPIX ", "ZNAXIS  ", "ZNAXIS1 ", "ZNAXIS2 ",
+                                             "ZNAXIS3 ", "ZTILE1  ", "ZTILE2  ", "ZTILE3  ", "ZCMPTYPE", "ZNAME1  ",
+                                             "ZVAL1   ", "ZNAME2  ", "ZVAL2   ", "ROWORDER"};
+    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
+      const std::string_view card = cards_.substr(at, kFitsCard);
+      if (!std::ranges::count(kPicture, card.substr(0, 8)) && own_cards.find(card) == own_cards.npos) return true;
+    }
+    return false;
   }
 
  private:
-  std::string_view find(std::string_view name) const {
-    for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
-      const std::string_view card = cards_.substr(at, kFitsCard);
-      if (card.substr(8, 2) != "= " || platform::trim(card.substr(0, 8)) != name) continue;
-      const std::string_view value = card.substr(10);
-      return value.substr(std::min(value.find_first_not_of(' '), value.size()));
-    }
-    return {};
-  }
   std::string_view cards_;
 };
 
@@ -146,12 +116,8 @@ std::optional<int32_t> degrees_in(const Keys& keys, std::string_view name, bool 
 }
 
 void read_info(const Keys& keys, CaptureInfo& info) {
-  const double seconds = keys.number("EXPTIME");
-  if (seconds > 0 && seconds < 2e9) {
-    info.exposure_scale = seconds < 2e3 ? 1000000 : seconds < 2e6 ? 1000 : 1;
-    info.exposure_value = round_int(seconds * info.exposure_scale);
-  }
-  info.toned = keys.yes(kTonedKey);
+  put_seconds(keys.number("EXPTIME"), info);
+  if (keys.card("GAIN").find(kPercent) != std::string_view::npos) info.gain = round_int(keys.number("GAIN"));
   info.model = keys.text("INSTRUME");
   info.pixel_x = static_cast<float>(keys.number("XPIXSZ"));
   info.pixel_y = static_cast<float>(keys.number("YPIXSZ"));
@@ -162,6 +128,7 @@ void read_info(const Keys& keys, CaptureInfo& info) {
   info.image_type = keys.text("IMAGETYP");
   info.observer = keys.text("OBSERVER");
   info.serial = keys.text("SERIALNO");
+  info.comment = keys.comments();
   const auto latitude = degrees_in(keys, "SITELAT", true), longitude = degrees_in(keys, "SITELONG", false);
   if (latitude && longitude) info.latitude = *latitude, info.longitude = *longitude;  // one alone is no place
   if (const auto degrees = keys.value("CCD-TEMP"); degrees && std::abs(*degrees) < 1000) {
@@ -175,12 +142,11 @@ void read_info(const Keys& keys, CaptureInfo& info) {
 struct Image {
   Keys keys;
   int64_t width = 0, height = 0;
-  int planes = 1, images = 1, bitpix = 0;
+  int planes = 1, bitpix = 0;
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
-  bool more = false;  // the file has other data or planes, a mosaic, or keywords that nobody here knows
-  KeptData kept;
+  bool more = false;  // there are other data or planes
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
@@ -224,7 +190,6 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::sp
   image.width = sides[0];
   image.height = sides[1];
   image.planes = planes == 3 ? 3 : 1;
-  image.images = static_cast<int>(std::min<int64_t>(planes / image.planes, INT32_MAX));
   image.bitpix = static_cast<int>(keys.whole(image.tiled ? "ZBITPIX" : "BITPIX"));
   image.scale = keys.number("BSCALE", 1);
   image.zero = keys.number("BZERO");
@@ -236,7 +201,7 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::sp
   }
   if (at > file.size() || size > file.size() - at) return refuse(error, kEndsEarly);
   image.data = file.subspan(at, size);
-  image.more |= file.size() - at - size >= kFitsBlock || image.images > 1;
+  image.more |= planes != image.planes;
   return true;
 }
 
@@ -249,40 +214,19 @@ std::vector<int64_t> image_sides(const Keys& keys, bool& tiled) {
   return sides.size() == 2 || sides.size() == 3 ? sides : std::vector<int64_t>();
 }
 
-// Behind the one that is shown.
-int count_images(std::span<const uint8_t> file, size_t at) {
-  Keys keys;
-  int count = 0;
-  while (keys.read(file, at)) {
-    const auto size = data_size(keys);
-    if (!size || at > file.size() || *size > file.size() - at) break;
-    bool tiled = false;
-    count += !image_sides(keys, tiled).empty();
-    at += (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
-  }
-  return count;
-}
-
 bool find_image(std::span<const uint8_t> file, Image& image, std::string& error) {
-  std::vector<Keys> headers;  // the image's, and those without data before it
   for (size_t at = 0; image.keys.read(file, at);) {
     const Keys& keys = image.keys;
     const auto size = data_size(keys);
     if (!size) return refuse(error, kDamaged);
     const auto sides = image_sides(keys, image.tiled);
-    const bool found = !sides.empty();
     const size_t next = at + (*size + kFitsBlock - 1) / kFitsBlock * kFitsBlock;
-    if (found || *size == 0) headers.push_back(keys);  // not what is said of another table
-    if (found) {
-      std::set<std::string_view> told;
-      for (const Keys& header : headers | std::views::reverse)
-        image.more |= !header.keep(image.kept, told, image.tiled);
-      if (!read_shape(file, at, *size, sides, image, error)) return false;
-      image.images += count_images(file, next);
-      return true;
+    if (!sides.empty()) {
+      image.more |= file.size() > next;
+      return read_shape(file, at, *size, sides, image, error);
     }
     if (at > file.size() || *size > file.size() - at) break;
-    image.more |= *size > 0;
+    image.more |= *size > 0 || keys.hold_more({});
     at = next;
   }
   return refuse(error, "ids_file_noimage");
@@ -481,56 +425,29 @@ bool read_plain(const Image& image, std::vector<float>& samples, std::string& er
   return true;
 }
 
-// The suite's own files tell it: raw frames, and pictures that were made of deeper samples.
-LevelScale told_scale(const Image& image) {
-  const LevelScale told{image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
-  return image.bytes() || image.bitpix == 16 || image.bitpix == -32 ? told : LevelScale();
+// As the suite's own raw frames tell it. Other programs keep the words beside new samples.
+SampleRange told_range(const Image& image, std::span<const float> samples) {
+  const SampleRange told{image.keys.number(kBlackKey), image.keys.number(kWhiteKey)};
+  const auto lies_in = [&](float sample) { return sample >= told.black && sample <= told.white; };
+  return image.bitpix == 16 && image.scale == 1 && std::ranges::all_of(samples, lies_in) ? told : SampleRange();
 }
 
-// The least and the most; no scale for a flat image.
-LevelScale ends_of(std::span<const float> samples) {
-  double least = std::numeric_limits<double>::max(), most = std::numeric_limits<double>::lowest();
-  for (const float sample : samples) {
-    if (std::isfinite(sample)) least = std::min<double>(least, sample), most = std::max<double>(most, sample);
-  }
-  return least < most ? LevelScale{least, most} : LevelScale{};
-}
-
-// All samples in the file's order, so that white fills 16 bits; those of a mosaic as the live picture takes them. own:
-// as the file has them, unless these tell the same.
-bool read_samples(const Image& image, bool mosaic, std::vector<uint16_t>& out, LevelScale& scale,
-                  std::vector<float>& own, std::string& error) {
-  if (image.count() * 11 > platform::memory_available()) return refuse(error, kNoMemory);
+// All samples in the file's order, so that white fills 16 bits.
+bool read_samples(const Image& image, std::vector<uint16_t>& out, std::string& error) {
+  if (image.count() * 9 > platform::memory_available()) return refuse(error, kNoMemory);
   if (!image.tiled && image.data.size() / (static_cast<size_t>(std::abs(image.bitpix)) / 8) < image.count()) {
     return refuse(error, kDamaged);
   }
-  scale = told_scale(image);
   out.resize(image.count());
-  const auto from_level = [](uint8_t level) { return static_cast<uint16_t>(level << 8); };
   if (!image.tiled && image.bytes()) {
-    std::ranges::transform(image.data.first(image.count()), out.begin(), from_level);
+    std::ranges::transform(image.data.first(image.count()), out.begin(), [](uint8_t level) { return level << 8; });
     return true;
   }
   std::vector<float> samples;
   if (!(image.tiled ? read_tiles : read_plain)(image, samples, error)) return false;
-  if (image.bytes()) {
-    std::ranges::transform(samples, out.begin(), [&](float f) {
-      return from_level(static_cast<uint8_t>(f > 0 ? std::min(f, 255.0f) : 0.0f));
-    });
-    return true;
-  }
-  const auto [low, high] = std::minmax(scale.black, scale.white);
-  const double step = (high - low) / 65535;  // fractions are rounded
-  const auto told = static_cast<size_t>(std::ranges::count_if(
-      samples, [&, low = low - step, high = high + step](float sample) { return sample >= low && sample <= high; }));
-  if (2 * told < samples.size() && image.keys.number(kMostKey, NAN) != ends_of(samples).white)
-    scale = {};  // another program has changed them
-  const bool whole = scale && told == samples.size() && image.bitpix == 16;
-  const bool foreign_mosaic = mosaic && !scale && image.keys.text(kColoursKey).empty();
-  if (!scale) scale = bright_scale(samples);
-  std::ranges::transform(samples, out.begin(),
-                         [&](float sample) { return mosaic ? light_of(scale, sample) : sixteen_bits(sample, scale); });
-  if (mosaic ? foreign_mosaic : !whole) own = std::move(samples);
+  SampleRange range = image.bytes() ? range_of_depth(8) : told_range(image, samples);
+  if (!range) range = bright_range(samples);
+  std::ranges::transform(samples, out.begin(), [&](float sample) { return range.light(sample); });
   return true;
 }
 
@@ -568,36 +485,6 @@ PackedDib picture_of(const Image& image, const std::vector<uint16_t>& samples, b
   return picture;
 }
 
-// What stands for each pixel of a mosaic: its sample, and of the other colours the mean of those around. A file of
-// whole numbers keeps to them.
-void keep_own_colours(PackedDib& picture, const Image& image, const std::vector<float>& own, bool top_first,
-                      uint32_t fourcc) {
-  const int width = picture.width(), height = picture.height();
-  const std::string_view cell = cfa_pattern(fourcc, height);
-  const bool whole = image.bitpix > 0 && image.scale == 1;
-  const auto colour = [&](int x, int y) {
-    return std::string_view("BGR").find(cell[static_cast<size_t>(y % 2 * 2 + x % 2)]);
-  };
-  const auto sample = [&](int x, int y) {
-    return own[static_cast<size_t>(top_first ? y : height - 1 - y) * static_cast<size_t>(width) +
-               static_cast<size_t>(x)];
-  };
-  keep_own_samples(picture, [&](int stored, std::span<float> row) {
-    const int y = height - 1 - stored;
-    for (int x = 0; x < width; ++x) {
-      std::array<float, 3> sum{}, count{};
-      for (int v = std::max(y - 1, 0); v <= std::min(y + 1, height - 1); ++v)
-        for (int u = std::max(x - 1, 0); u <= std::min(x + 1, width - 1); ++u)
-          sum[colour(u, v)] += sample(u, v), ++count[colour(u, v)];
-      sum[colour(x, y)] = sample(x, y), count[colour(x, y)] = 1;
-      for (size_t c = 0; c < 3; ++c) {
-        const float mean = sum[c] / count[c];
-        row[3 * static_cast<size_t>(x) + c] = whole ? std::round(mean) : mean;
-      }
-    }
-  });
-}
-
 }  // namespace
 
 bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& error, const Want& want) {
@@ -611,37 +498,11 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     return true;
   }
   std::vector<uint16_t> samples;
-  std::vector<float> own;
-  LevelScale scale;
-  if (!read_samples(image, fourcc != 0, samples, scale, own, error)) return false;
+  if (!read_samples(image, samples, error)) return false;
   file.image = picture_of(image, samples, top_first, fourcc);
-  if (!file.image) return refuse(error, kNoMemory);
-  file.image.set_level_scale(scale);
-  file.info.colours = colours_in(image.keys.text(kColoursKey));
-  if (!develop(file.image, file.info.colours)) return refuse(error, kNoMemory);
-  if (fourcc && !own.empty() && file.image.low_bits()) {
-    keep_own_colours(file.image, image, own, top_first, fourcc);
-    if (OwnSamples(file.image) && !spread_own_samples(file.image, scale)) return refuse(error, kNoMemory);
-  }
-  if (!fourcc && !image.bytes()) {
-    for (uint16_t& sample : samples) sample = static_cast<uint16_t>(sample << 8);
-    file.image.set_low_bits(picture_of(image, samples, top_first, 0));
-    const auto take = [&](int y, std::span<float> row) {
-      const auto width = static_cast<size_t>(image.width), height = static_cast<size_t>(image.height),
-                 planes = static_cast<size_t>(image.planes), line = static_cast<size_t>(y);
-      for (size_t i = 0; i < row.size(); ++i) {
-        const size_t plane = planes - 1 - i % planes;
-        row[i] = own[(plane * height + (top_first ? height - 1 - line : line)) * width + i / planes];
-      }
-    };
-    if (!own.empty()) keep_own_samples(file.image, take);
-  }
+  if (!file.image || !develop(file.image)) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
-  image.kept.bottom_first = !top_first;
-  file.kept = std::make_shared<KeptData>(std::move(image.kept));
-  // A grey picture may be a camera's own frame: that is never saved over.
-  file.holds_more = image.more || !(image.bytes() || (image.planes == 3 && scale && scale == told_scale(image)));
-  file.images = image.images;
+  file.holds_more = image.more || !image.bytes() || image.keys.hold_more(info_cards(file.info));
   return true;
 }
 

@@ -91,7 +91,6 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  found.info.toned |= found.info.colours.curve != 0;
   // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
   const double dots = found.image.resolution().x;
   if (dots_are_scale(found.image) && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});
@@ -107,7 +106,7 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
     return true;
   }
   ImageFile found;
-  found.image = reader.read_at(0, want.side == 0);
+  found.image = reader.read_at(0);
   found.info = reader.info();
   found.holds_more = true;
   if (!found.image) return refuse(error, kNoMemory);

@@ -19,7 +19,6 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       ImageFile file, back;
       file.image = test_image(5, 3, bits, table);
       file.image.set_resolution({11811, 11800});
-      file.image.set_level_scale({-3, 1023.5});
       file.info = full_info();
       file.info.coarse = 1.5;
       file.calibration = 254000.5;
@@ -29,7 +28,6 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       EXPECT_TRUE(same_pixels(file.image, back.image));
       // Programs that measure take the scale from a TIFF file's dots per inch.
       EXPECT_EQ(back.image.resolution(), (std::string_view(name) == "a.TIF" ? Point32{} : Point32{11811, 11800}));
-      EXPECT_EQ(back.image.level_scale(), file.image.level_scale());
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));
       EXPECT_EQ(shape, (ImageShape{5, 3, bits}));

@@ -206,7 +206,7 @@ Markers markers_of(const ImageFile& file, bool grey) {
   add_marker(markers, kExifMarker, kExifName, exif_block(file, kLongestExif));
   const Point32 size{file.image.width(), file.image.height()};
   add_marker(markers, kInfoMarker, kInfoName,
-             pack_info(file, false, file.calibration > 0 || !file.layers.empty() ? size : Point32()));
+             pack_info(file, file.calibration > 0 || !file.layers.empty() ? size : Point32()));
   add_marker(markers, kInfoMarker, kLayersName, file.layers);
   constexpr size_t kPart = kLongestMarker - kProfileName.size() - 2;
   const size_t parts = (kept.profile.size() + kPart - 1) / kPart;

@@ -13,7 +13,7 @@
 namespace morvessa {
 namespace {
 
-std::atomic<DemosaicFunction> g_demosaic{nullptr}, g_deep_demosaic{nullptr};
+std::atomic<DemosaicFunction> g_demosaic{nullptr};
 constexpr int kSmallestMosaic = 8;  // below, there are borders only
 
 }  // namespace
@@ -63,36 +63,6 @@ void swap_row(const uint8_t* from, uint8_t* to, int width) {
     to[3 * x] = last;
     to[3 * x + 2] = first;
   }
-}
-
-// Null: there are colours, or no memory.
-static PackedDib one_plane(const PackedDib& image) {
-  const DibView from = image.view();
-  PackedDib grey = PackedDib::create(from.width, from.height, 8);
-  const DibEdit to = grey ? grey.edit() : DibEdit();
-  for (int y = 0; y < to.height; ++y) {
-    const uint8_t* bgr = from.row(y);
-    for (int x = 0; x < to.width; ++x, bgr += 3) {
-      if (bgr[0] != bgr[1] || bgr[1] != bgr[2]) return {};
-      to.row(y)[x] = bgr[0];
-    }
-  }
-  grey.set_resolution(image.resolution());
-  grey.set_level_scale(image.level_scale());
-  if (const PackedDib low = image.low_bits()) {
-    grey.set_low_bits(one_plane(low));
-    if (!grey.low_bits()) return {};
-  }
-  return grey;
-}
-
-ImageFile grey_if_known(const ImageFile& file) {
-  if (!file.info.grey || file.image.bits() != 24) return file;
-  PackedDib grey = one_plane(file.image);
-  if (!grey) return file;
-  ImageFile own = file;
-  own.image = std::move(grey);
-  return own;
 }
 
 PackedDib with_clean_padding(const PackedDib& image) {
@@ -223,23 +193,10 @@ PackedDib sample_frame(uint32_t fourcc, int width, int height, int depth) {
                                                   : PackedDib::create(width, height, 8);
 }
 
-static void split_samples(const uint8_t* from, const DibEdit& high, const DibEdit& low) {
-  const size_t stride = dib_stride(high.width, 48), samples = 3 * static_cast<size_t>(high.width);
-  platform::for_rows(high.height, [&](int first, int last) {
-    for (int y = first; y < last; ++y) {
-      const uint8_t* sample = from + stride * static_cast<size_t>(y);
-      uint8_t *upper = high.row(y), *lower = low.row(y);
-      for (size_t i = 0; i < samples; ++i) lower[i] = sample[2 * i], upper[i] = sample[2 * i + 1];
-    }
-  });
-}
-
-bool develop(PackedDib& image, const RawColours& colours, bool shown) {
+bool develop(PackedDib& image) {
   const DibView from = image.view();
   if (!image.raw()) return true;
-  const bool deep = from.bits > 8 && !shown && g_deep_demosaic.load();
-  const DemosaicFunction demosaic = deep ? g_deep_demosaic : g_demosaic;  // it may go at any time
-  PackedDib picture = PackedDib::create(from.width, from.height, 24), low;
+  PackedDib picture = PackedDib::create(from.width, from.height, 24);
   if (!picture) return false;
   std::vector<uint8_t> joined;
   const uint8_t* samples = from.rows;
@@ -250,24 +207,14 @@ bool develop(PackedDib& image, const RawColours& colours, bool shown) {
       memcpy(joined.data() + row_size * static_cast<size_t>(y), from.row(y), row_size);
     samples = joined.data();
   }
-  const platform::BigBlock wide =
-      deep ? platform::big_block(dib_stride(from.width, 48) * static_cast<size_t>(from.height)) : nullptr;
-  if (deep) low = PackedDib::create(from.width, from.height, 24);
-  if (deep && (!wide || !low)) return false;
-  if (demosaic)
-    demosaic(image.fourcc(), from.width, from.height, samples, deep ? wide.get() : picture.edit().rows,
-             static_cast<uint8_t>(from.bits), colours.known() ? &colours : nullptr);
-  if (deep) split_samples(wide.get(), picture.edit(), low.edit());
-  picture.set_resolution(image.resolution());
-  if (!colours.known()) picture.set_level_scale(image.level_scale());
-  picture.set_low_bits(std::move(low));
+  if (const DemosaicFunction demosaic = g_demosaic)  // it may go at any time
+    demosaic(image.fourcc(), from.width, from.height, samples, picture.edit().rows, static_cast<uint8_t>(from.bits));
   image = std::move(picture);
   return true;
 }
 
 }  // namespace morvessa
 
-void Morvessa_SetDemosaic(DemosaicFunction function, DemosaicFunction deep) {
+void Morvessa_SetDemosaic(DemosaicFunction function) {
   morvessa::g_demosaic = function;
-  morvessa::g_deep_demosaic = deep;
 }

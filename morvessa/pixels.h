@@ -18,8 +18,6 @@ constexpr uint8_t over_white(unsigned value, unsigned alpha) {
 // The image with zeros in the padding of its rows, so that equal pictures make equal files and no memory leaks into
 // one.
 PackedDib with_clean_padding(const PackedDib& image);
-// With one value a pixel when a camera without colours took the picture and nothing coloured was drawn into it.
-ImageFile grey_if_known(const ImageFile&);
 // A picture whose first row was taken for the top one, as its orientation (1..8, as TIFF and EXIF count) says; raw
 // frames, too. False: no memory.
 bool set_upright(PackedDib& image, int orientation);
@@ -60,8 +58,6 @@ inline void put_sample(const DibEdit& frame, uint8_t* row, int x, unsigned sampl
     row[2 * x + 1] = static_cast<uint8_t>(sample >> 8);
   }
 }
-// What stands there becomes the picture that the camera showed; without `colours`, what the samples are. shown: only
-// for the eye, without lower bits. False: no memory.
-bool develop(PackedDib& image, const RawColours& colours, bool shown = false);
+bool develop(PackedDib& image);  // a raw frame becomes a picture; all others stay. False: no memory
 
 }  // namespace morvessa

@@ -8,8 +8,8 @@
 #include <cstring>
 
 #include "morvessa/codecs.h"
-#include "morvessa/deep_samples.h"
 #include "morvessa/pixels.h"
+#include "morvessa/samples.h"
 #include "morvessa/ser.h"
 #include "morvessa/times.h"
 #include "platform/bytes.h"
@@ -23,7 +23,7 @@ struct SerReader::State {
     if (fd >= 0) close(fd);
   }
   bool read_frame(int i, Bytes& frame) const;
-  PackedDib picture(const Bytes& frame, int shift) const;  // of samples that fill 16 bits, from the bit `shift` on
+  PackedDib picture(const Bytes& frame) const;
   void find_byte_order();
   std::string date_of(int i) const;
 
@@ -123,13 +123,7 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   const int count = in.i32();
   s.info.observer = header_text(in.bytes(kSerText));
   s.info.model = header_text(in.bytes(kSerText));
-  if (in.u8() == 0) {
-    const std::string told = header_text(in.bytes(kSerText - 1));
-    s.info.colours = colours_in(told);
-    s.info.toned = s.info.colours.curve || told == kSerToned;
-  } else {
-    in.skip(kSerText - 1);
-  }
+  in.skip(kSerText);  // of the telescope
   const std::string local = text_of_record_time(in.i64()), here = local_from_utc(text_of_record_time(in.i64()));
   s.info.date_original = here.empty() ? local : here;  // it may come from another time zone
   if (s.width < 1 || s.height < 1 || s.depth < 1 || s.depth > 16) return refuse(error, kDamaged);
@@ -137,7 +131,6 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   s.blue_first = colour == kSerBgr;
   if (colour >= kSerMosaic && colour < kSerMosaic + 4)
     s.fourcc = cfa_fourcc(kSerMosaics[colour - kSerMosaic], s.height);
-  s.info.grey = s.channels == 1 && !s.fourcc;
   const uint64_t pixels = static_cast<uint64_t>(s.width) * static_cast<uint64_t>(s.height);
   const uint64_t sample = s.depth > 8 ? 2 : 1;
   if (pixels > UINT32_MAX / 6) return refuse(error, kNoMemory);
@@ -175,14 +168,13 @@ CaptureInfo SerReader::info() const {
   return info;
 }
 
-PackedDib SerReader::State::picture(const Bytes& frame, int shift) const {
+PackedDib SerReader::State::picture(const Bytes& frame) const {
   PackedDib image = channels == 3 ? PackedDib::create(width, height, 24) : sample_frame(fourcc, width, height, depth);
   if (!image) return {};
   const DibEdit to = image.edit();
   const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(channels);
-  const int up = 16 - depth, low = big_endian ? 1 : 0, high = 1 - low;
-  const bool exact = depth > 8 && !image.raw();
-  const LevelScale scale = scale_of_depth(depth);
+  const int low = big_endian ? 1 : 0, high = 1 - low;
+  const SampleRange range = range_of_depth(depth);
   platform::for_rows(height, 16, [&](int first, int last) {
     Bytes line(samples);
     for (int y = first; y < last; ++y) {
@@ -191,12 +183,10 @@ PackedDib SerReader::State::picture(const Bytes& frame, int shift) const {
       uint8_t* out = channels == 3 && !blue_first ? line.data() : row;
       for (size_t i = 0; i < samples; ++i) {
         const int sample = depth > 8 ? from[2 * i + low] | from[2 * i + high] << 8 : from[i];
-        const int full = exact ? sixteen_bits(sample, scale) : std::min(sample << up, 65535);
-        const auto light = static_cast<uint16_t>(full << shift);
         if (channels == 1)
-          put_sample(to, row, static_cast<int>(i), light);
+          put_sample(to, row, static_cast<int>(i), range.light(sample));
         else
-          out[i] = static_cast<uint8_t>(light >> 8);
+          out[i] = range.level(sample);
       }
       if (out != row) swap_row(out, row, width);
     }
@@ -204,16 +194,12 @@ PackedDib SerReader::State::picture(const Bytes& frame, int shift) const {
   return image;
 }
 
-PackedDib SerReader::read_at(int index, bool deep) try {
+PackedDib SerReader::read_at(int index) try {
   if (!state_ || index < 0 || index >= state_->frames) return {};
-  const State& s = *state_;
   Bytes frame;
-  if (!s.read_frame(index, frame)) return {};
-  PackedDib image = s.picture(frame, 0);
-  if (!image) return {};
-  if (s.depth != 8) image.set_level_scale(scale_of_depth(s.depth));
-  if (deep && s.depth > 8 && !image.raw()) image.set_low_bits(s.picture(frame, 8));
-  if (!develop(image, s.info.colours, !deep)) return {};
+  if (!state_->read_frame(index, frame)) return {};
+  PackedDib image = state_->picture(frame);
+  if (!image || !develop(image)) return {};
   state_->index = index;
   return image;
 } catch (const std::bad_alloc&) {

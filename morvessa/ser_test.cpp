@@ -60,7 +60,6 @@ TEST(Ser, RecordsFramesAndTheirTimes) {
   ASSERT_TRUE(Morvessa_Open(folder / "a.ser", file, error)) << error;
   EXPECT_EQ(file.info.observer, "Observer");
   EXPECT_EQ(file.info.model, "Model 5");
-  EXPECT_TRUE(file.info.toned);
   EXPECT_EQ(Morvessa_Kind(folder / "a.ser"), kFormatSer);
   EXPECT_TRUE(Morvessa_Thumbnail(folder / "a.ser", 32));
 }

@@ -141,10 +141,6 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   header.u32(0);  // frames
   put_text(header, info.observer);
   put_text(header, info.model);
-  header.u8(0);  // no telescope; behind the end of that text other programs see nothing
-  const std::string told = !pattern.empty() ? colours_text(info.colours) : std::string(info.toned ? kSerToned : "");
-  header.text8(told);
-  header.zeros(kSerText - 1 - told.size());
   header.zeros(kSerHeader - header.size());
   if (ftruncate(s.fd, 0) != 0 || !s.append(header.data())) return refuse_errno(error, errno);
   state_ = std::move(made);

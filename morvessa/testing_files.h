@@ -62,7 +62,7 @@ inline CaptureInfo full_info() {
   info.date_original = "2024-03-05T06:07:08", info.date_digitised = "2024-03-05T06:07:09";
   info.model = "Model 5", info.serial = "SN1", info.copyright = "\u00A9 2024", info.observer = "Observer";
   info.comment = "caf\u00E9", info.description = "Slide 7", info.temperature = "-10.5", info.object = "M 31";
-  info.image_type = "Light Frame", info.toned = true;
+  info.image_type = "Light Frame", info.gain = 120;
   return info;
 }
 

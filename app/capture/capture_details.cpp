@@ -51,7 +51,8 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   }
   info.coarse = static_cast<float>(facts.coarse);
   info.toned = facts.toned;
-  info.colours = {facts.colours};
+  info.gain_red = facts.colours.gain[0];
+  info.gain_blue = facts.colours.gain[2];
   info.orientation = facts.orientation;
   info.copyright = keys.text("copyright");
   info.observer = keys.text("observer");
