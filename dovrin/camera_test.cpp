@@ -30,10 +30,7 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     QSize size = dovrin_video_size(h);
     EXPECT_TRUE(comes(size));
 
-    // The picture moves, and tells how its colours were made.
-    DovrinFacts facts;
-    const PackedDib before = dovrin_grabber(h, kFormatRgb, false, {}, {}, &facts);
-    EXPECT_GT(facts.colours.gain[1], 0);
+    const PackedDib before = dovrin_grabber(h, kFormatRgb);
     EXPECT_TRUE(eventually([&] {
       const PackedDib now = dovrin_grabber(h, kFormatRgb);
       return !std::ranges::equal(now.block(), before.block());
@@ -63,7 +60,7 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
     EXPECT_TRUE(eventually([&] {
       DovrinFacts facts;
       dovrin_grabber(h, kFormatRaw, false, {}, {}, &facts);
-      return facts.colours.gain[2] > (colours ? 1.5 * facts.colours.gain[0] : 0);
+      return facts.gain_blue > (colours ? 1.5 * facts.gain_red : 0);
     }));
     EXPECT_GE(camera->put_Option(ZENTRIX_OPTION_ROTATE, 0), 0);
 

@@ -211,7 +211,7 @@ struct DovrinFacts : Light {
   float pixel_x = 0, pixel_y = 0;              // of the picture's pixels, micrometres
   double coarse = 0;                           // pixels of the source's largest picture on a side of one of this one's
   double calibration = 0;                      // pixels of the picture in a metre
-  ZentrixColors colours{};                     // of raw frames, and in the picture
+  float gain_red = 0, gain_blue = 0;           // white balance against green
   int orientation = 0;                         // of a raw frame: how the picture lies in it, 1..8 as EXIF counts
 };
 // The current frame, or the still that UM_STILL_READY announced, as an image of its own: 24 bits, or a raw frame.

@@ -209,7 +209,6 @@ class FakeCamera : public IZentrix,
   HRESULT get_GrabErrorKind() override { return ZENTRIX_GRAB_OK; }
   HRESULT put_ModeExpoTime(int, uint32_t) override { return E_NOTIMPL; }
   HRESULT get_ModeExpoTime(int, uint32_t*) override { return E_NOTIMPL; }
-  HRESULT get_Colors(ZentrixColors*) override { return E_NOTIMPL; }
   HRESULT WantDeep() override { return S_FALSE; }
   HRESULT get_Look(uint32_t*, int*) override { return E_NOTIMPL; }
   // All sizes show the same. The largest one's pixels have 2 micrometres.
@@ -218,7 +217,7 @@ class FakeCamera : public IZentrix,
     if (!frame_is_still_) get_Option(ZENTRIX_OPTION_BINNING, &binning);
     const int n = options_.sizes[0].first * std::max(1, binning & 15), d = frame_width_;
     const float pixel = 2.0f * static_cast<float>(n) / static_cast<float>(d);
-    *info = {ExpoTime, ExpoTime, ExpoAGain, Temperature, n % d ? 0 : n / d, pixel, pixel, n, d};
+    *info = {ExpoTime, ExpoTime, ExpoAGain, Temperature, n % d ? 0 : n / d, pixel, pixel, n, d, 1, 1};
     return S_OK;
   }
 

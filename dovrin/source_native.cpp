@@ -257,7 +257,8 @@ class NativeSource : public Source {
     facts.pixel_x = info.pixel_x;
     facts.pixel_y = info.pixel_y;
     if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
-    camera.get_Colors(&facts.colours);
+    facts.gain_red = info.gain_red;
+    facts.gain_blue = info.gain_blue;
     int toned = 0, automatic = 0, triggered = 0;
     camera.get_Look(&facts.look, &toned);
     facts.toned = toned;

@@ -113,8 +113,6 @@ bool set_upright(PackedDib& image, int orientation) {
     }
   });
   if (const Point32 dots = upright.resolution(); on_its_side(orientation)) upright.set_resolution({dots.y, dots.x});
-  upright.set_level_scale(image.level_scale());
-  if (PackedDib low = image.low_bits(); low && set_upright(low, orientation)) upright.set_low_bits(std::move(low));
   image = std::move(upright);
   return true;
 }

@@ -43,7 +43,6 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   if (keys.on("sn")) info.serial = camera_context().serial;
   if (keys.on("exptime") && facts.exposure.count() > 0) put_exposure(facts.exposure, info);
   if (keys.on("exptime")) info.gain = facts.gain;
-  info.grey = !camera_context().colour;
   if (keys.on("xbinning")) {
     info.binning = facts.binning;
     info.pixel_x = facts.pixel_x;
@@ -51,8 +50,8 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   }
   info.coarse = static_cast<float>(facts.coarse);
   info.toned = facts.toned;
-  info.gain_red = facts.colours.gain[0];
-  info.gain_blue = facts.colours.gain[2];
+  info.gain_red = facts.gain_red;
+  info.gain_blue = facts.gain_blue;
   info.orientation = facts.orientation;
   info.copyright = keys.text("copyright");
   info.observer = keys.text("observer");

@@ -186,7 +186,6 @@ class BaseImpl final : public IZentrix,
   HRESULT GetHistogramEx(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx, int mode) override;
   HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) override;
   HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) override;
-  HRESULT get_Colors(ZentrixColors* colors) override;
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override { return stream_.frame_info(info); }
   HRESULT WantDeep() override { return stream_.want_deep(); }
   HRESULT get_Look(uint32_t* look, int* toned) override;

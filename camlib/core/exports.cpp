@@ -44,14 +44,6 @@ HRESULT Zentrix_InitOcl() {
 void Zentrix_deBayer(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth) {
   guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth); });
 }
-void Zentrix_Develop(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,
-                     const ZentrixColors* colors) {
-  guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth, colors); });
-}
-void Zentrix_DevelopDeep(uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,
-                         const ZentrixColors* colors) {
-  guarded([&] { debayer(fourcc, width, height, raw, static_cast<uint8_t*>(image), depth, colors, IspFormat::Rgb48); });
-}
 double Zentrix_calc_ClarityFactor(const void* image, int bits, int width, int height) {
   return guarded(0.0, [&] { return calc_clarity_factor(image, bits, width, height); });
 }
@@ -250,7 +242,6 @@ CALL4(get_Roi, int*, int*, int*, int*)
   }
 FACE0(ZentrixStillImage, get_StillResolutionNumber)
 FACE3(ZentrixStillImage, get_StillResolution, uint32_t, int*, int*)
-FACE1(ZentrixInternal, get_FrameInfo, ZentrixFrameInfo*)
 FACE1(ZentrixSerialNumber, get_SerialNumber, char*)
 FACE1(ZentrixVersion, get_FwVersion, char*)
 FACE1(ZentrixVersion, get_HwVersion, char*)

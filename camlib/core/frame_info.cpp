@@ -37,6 +37,9 @@ Taken CameraStream::taken(const Exposed& exposed, uint32_t index, int binning) {
   helper_.get_PixelSize(index, &info.pixel_x, &info.pixel_y);
   info.pixel_x *= static_cast<float>(binning);
   info.pixel_y *= static_cast<float>(binning);
+  const auto [red, blue] = isp_white(helper_.pipeline().get());
+  info.gain_red = red;
+  info.gain_blue = blue;
   return {info, exposed.came - exposed.time};
 }
 

@@ -4,6 +4,10 @@
 
 namespace {
 
+HRESULT frame_info(HZentrix camera, ZentrixFrameInfo* info) {
+  return face_of<IZentrixInternal>(camera, kIidZentrixInternal)->get_FrameInfo(info);
+}
+
 class FrameInfo : public testing::Test {
  protected:
   ZentrixFrameInfo pull(bool still) {
@@ -12,7 +16,7 @@ class FrameInfo : public testing::Test {
     int width = 0, height = 0;
     EXPECT_EQ(get(c.camera, image.data(), 24, &width, &height), S_OK);
     ZentrixFrameInfo info{};
-    EXPECT_EQ(Zentrix_get_FrameInfo(c.camera, &info), S_OK);
+    EXPECT_EQ(frame_info(c.camera, &info), S_OK);
     return info;
   }
   OpenCameraForTest c{u"Usb2CmosF3M1"};
@@ -20,7 +24,7 @@ class FrameInfo : public testing::Test {
 
 TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   ZentrixFrameInfo none;
-  EXPECT_EQ(Zentrix_get_FrameInfo(c.camera, &none), E_UNEXPECTED);
+  EXPECT_EQ(frame_info(c.camera, &none), E_UNEXPECTED);
   Zentrix_put_AutoExpoEnable(c.camera, 0);
   Zentrix_put_ExpoTime(c.camera, 20000);
   Zentrix_put_ExpoAGain(c.camera, 200);
@@ -59,10 +63,10 @@ TEST(FrameInfos, OfAClosedCameraAreNotTheNextOnes) {
     int width = 0, height = 0;
     ZentrixFrameInfo info{};
     EXPECT_FALSE(c->pull(24, &width, &height).empty());
-    EXPECT_EQ(Zentrix_get_FrameInfo(c->camera, &info), S_OK);
+    EXPECT_EQ(frame_info(c->camera, &info), S_OK);
     pulled.set();
     opened.wait(60000);
-    EXPECT_EQ(Zentrix_get_FrameInfo(c->camera, &info), E_UNEXPECTED);
+    EXPECT_EQ(frame_info(c->camera, &info), E_UNEXPECTED);
   });
   pulled.wait(60000);
   c.reset();
@@ -95,7 +99,7 @@ TEST_F(FrameInfo, AfterAStillTheLivePictureIsExposedAsBefore) {
   uint32_t live = 0;
   Zentrix_get_ExpoTime(c.camera, &live);
   ZentrixFrameInfo still;
-  ASSERT_EQ(Zentrix_get_FrameInfo(c.camera, &still), S_OK);
+  ASSERT_EQ(frame_info(c.camera, &still), S_OK);
   EXPECT_EQ(still.exposure, 4 * live) << "as bright as the sum of four pixels";
   EXPECT_LT(c.sim->exposure_us(), 2 * live);
 }
@@ -111,7 +115,7 @@ TEST_F(FrameInfo, IsThatOfTheImageInACallback) {
                 [](const void*, const BitmapInfoHeader*, int, void* ctx) {
                   auto* s = static_cast<Seen*>(ctx);
                   ZentrixFrameInfo info{};
-                  EXPECT_EQ(Zentrix_get_FrameInfo(s->camera, &info), S_OK);
+                  EXPECT_EQ(frame_info(s->camera, &info), S_OK);
                   s->exposure = static_cast<uint32_t>(info.exposure);
                 },
                 &seen),

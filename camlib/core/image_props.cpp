@@ -300,11 +300,6 @@ HRESULT BaseImpl::get_WhiteBalanceGain(int32_t gain[3]) {
   std::ranges::copy(isp_wb_gain(p.get()), gain);
   return S_OK;
 }
-HRESULT BaseImpl::get_Colors(ZentrixColors* colors) {
-  if (!colors) return E_POINTER;
-  *colors = isp_colors(helper_->pipeline().get());
-  return S_OK;
-}
 HRESULT BaseImpl::get_Look(uint32_t* look, int* toned) {
   if (!look || !toned) return E_POINTER;
   const std::shared_ptr<IspPipeline> p = helper_->pipeline();

@@ -84,19 +84,6 @@ TEST(LastingSettings, StagesMethodsAndDarkField) {
   }
 }
 
-TEST(LastingSettings, AMatrixThatSwapsColours) {
-  OpenCameraForTest c(u"Usb2CmosF3M1");
-  auto* const internal = face_of<IZentrixInternal>(c.camera, kIidZentrixInternal);
-  ZentrixColors colors{};
-  const double swap[] = {0, 0, 1, 0, 1, 0, 2, 0, 0};
-  ASSERT_EQ(Zentrix_put_ColorMatrix(c.camera, swap), S_OK);
-  for (const uint32_t size : {0, 1}) {
-    ASSERT_EQ(Zentrix_put_eSize(c.camera, size), S_OK);
-    ASSERT_EQ(internal->get_Colors(&colors), S_OK);
-    EXPECT_THAT(colors.matrix, ElementsAre(0, 0, 1, 0, 1, 0, 1, 0, 0));
-  }
-}
-
 TEST(DarkField, StaysWhenTheCameraStarts) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   IDfc* const dark = face_of<IDfc>(c.camera, kIidDfc);

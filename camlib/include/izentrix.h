@@ -233,6 +233,20 @@ enum ZentrixHistogramMode : int32_t {
   ZENTRIX_HISTOGRAM_NEXT_FRAME = 1,
   ZENTRIX_HISTOGRAM_EVERY_FRAME = 3,
 };
+// How an image was taken. 0: not known. The first images after a change of exposure or gain may still be of the former.
+struct ZentrixFrameInfo {
+  uint64_t exposure;    // microseconds, as the sensor was exposed
+  uint64_t age;         // microseconds since that began
+  uint16_t gain;        // percent, in the steps of the sensor
+  int16_t temperature;  // of the sensor, tenths of a degree Celsius; INT16_MIN: not known
+  // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the image's (0: no whole
+  // number), how wide and high one of the image's is, in micrometres, and how many pixels of the largest size it is
+  // wide, as a fraction.
+  int32_t binning;
+  float pixel_x, pixel_y;
+  int32_t numerator, denominator;
+  float gain_red, gain_blue;  // white balance against green; 1 without
+};
 struct IZentrixInternal : IUnknown {
   virtual HRESULT get_GrabErrorKind() = 0;  // ZentrixGrabError
   virtual HRESULT GetMaxFrameRate() = 0;    // nominal, at the chosen size
@@ -241,8 +255,8 @@ struct IZentrixInternal : IUnknown {
   // The exposure that is kept for trigger mode (1) and for video (0).
   virtual HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) = 0;
   virtual HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) = 0;
-  // How the samples become colours, for Zentrix_Develop. Inside the frame callback it is the frame's own.
-  virtual HRESULT get_Colors(ZentrixColors* colors) = 0;
+  // Of the image that the calling thread got last: the one that its callback brings, or that it pulled. E_UNEXPECTED:
+  // none, or another camera's.
   virtual HRESULT get_FrameInfo(ZentrixFrameInfo* info) = 0;
   // Inside the buffer callback, for a live image: it comes as with ZENTRIX_RGB48, and there is room for that. S_FALSE:
   // its samples have 8 bits, and it comes in the chosen format.
@@ -324,6 +338,6 @@ struct ZentrixApi {
   ZENTRIX_FUNCTIONS(ZENTRIX_MEMBER)
 #undef ZENTRIX_MEMBER
 };
-static_assert(sizeof(ZentrixApi) == 140 * sizeof(void*));
+static_assert(sizeof(ZentrixApi) == 137 * sizeof(void*));
 
 #endif

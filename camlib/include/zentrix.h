@@ -185,20 +185,6 @@ enum ZentrixFormat ZENTRIX_UINT32 {
   ZENTRIX_GREY16 = 4,  // at the sensor's depth
 };
 
-// How an image was taken. 0: not known. The first images after a change of exposure or gain may still be of the former.
-typedef struct ZentrixFrameInfo {
-  uint64_t exposure;    // microseconds, as the sensor was exposed
-  uint64_t age;         // microseconds since that began
-  uint16_t gain;        // percent, in the steps of the sensor
-  int16_t temperature;  // of the sensor, tenths of a degree Celsius; INT16_MIN: not known
-  // With binning in the camera and here: how many pixels of the sensor lie on a side of one of the image's (0: no whole
-  // number), how wide and high one of the image's is, in micrometres, and how many pixels of the largest size it is
-  // wide, as a fraction.
-  int32_t binning;
-  float pixel_x, pixel_y;
-  int32_t numerator, denominator;
-} ZentrixFrameInfo;
-
 // Callbacks. Pointers in them are valid during the call only.
 typedef void (*ZENTRIX_CALLBACK)(void* ctx);
 typedef void (*ZENTRIX_EVENT_CALLBACK)(uint32_t event, void* ctx);
@@ -261,14 +247,6 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   const ZentrixDevice* device;
   const ZentrixTexture* texture;
 } ZentrixSharedTexture;
-
-// How a mosaic becomes the live picture, apart from black balance, dark field, vignetting, hue, saturation, tone,
-// levels and a caller's own tables.
-typedef struct ZentrixColors {
-  float gain[3];    // of red, green and blue samples: white balance, however it was set
-  float matrix[9];  // rows are output red, green, blue
-  int32_t curve;    // the library's own tables: 1 for the curve that comes last, 2 * n for the camera's linear table
-} ZentrixColors;
 
 // Every function of the library, once: F(result, name, arguments).
 #define ZENTRIX_FUNCTIONS(F)                                                                                           \
@@ -487,20 +465,7 @@ typedef struct ZentrixColors {
      E_FAIL, with the adapter 1 when sent, 0 without a connection. State: 1 while a pulse runs, else 0. */             \
   F(int, DllST4Connect, (int connect))                                                                                 \
   F(int, DllST4PlusGuide, (uint32_t direction, uint32_t milliseconds))                                                 \
-  F(int, DllST4PlusGuideState, (void))                                                                                 \
-                                                                                                                       \
-  /* Of the image that the calling thread got last: the one that its callback brings, or that it pulled. E_UNEXPECTED: \
-     none, or another camera's. */                                                                                     \
-  F(HRESULT, Zentrix_get_FrameInfo, (HZentrix camera, ZentrixFrameInfo * info))                                        \
-  /* Zentrix_deBayer with the colours that the camera showed: see IZentrixInternal::get_Colors. Null: none. Deep: 48   \
-     bits, as with ZENTRIX_RGB48, at a depth of 8, too (but 24 from "YUY2" and "YUYV"); a colour that a pixel lacks    \
-     is the mean of those around it. */                                                                                \
-  F(void, Zentrix_Develop,                                                                                             \
-    (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
-     const ZentrixColors* colors))                                                                                     \
-  F(void, Zentrix_DevelopDeep,                                                                                         \
-    (uint32_t fourcc, int width, int height, const void* raw, void* image, uint8_t depth,                              \
-     const ZentrixColors* colors))
+  F(int, DllST4PlusGuideState, (void))
 
 #ifdef __cplusplus
 extern "C" {

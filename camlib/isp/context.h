@@ -118,7 +118,6 @@ bool default_levels(const IspSettings&);
 void isp_take_histogram(IspPipeline&, const IspState& asked, const IspBins&);
 void isp_read_linear(const IspPipeline& p, IspTable& to) REQUIRES(p.lock);  // empty: none, or switched off
 WbGains effective_gains(const IspState&);
-bool curve_in_use(const IspPipeline&, const IspState&);
 void output_curve(const IspState&, int depth, IspTable& to);
 
 // Measures on the raw frame and changes the pipeline's state; render_lock is held.

@@ -4,7 +4,6 @@
 
 #include "camlib/include/izentrix.h"
 #include "camlib/isp/context.h"
-#include "camlib/isp/tone_curves.h"
 #include "platform/math.h"
 
 namespace {
@@ -138,13 +137,6 @@ void output_curve(const IspState& s, int depth, IspTable& to) {
   }
 }
 
-// The built-in curve belongs to USB3 cameras, a caller's own to every camera that may have one.
-bool curve_in_use(const IspPipeline& p, const IspState& s) {
-  const bool own = p.depth == 8 ? s.curve8 != nullptr : s.curve16 != nullptr;
-  return p.params.color && p.params.curve_allowed && !p.params.camera_color && (s.settings.process_flags & kIspCurve) &&
-         (own || p.params.usb3);
-}
-
 // ---- Balances
 
 bool isp_start_white_balance(IspPipeline* p) {
@@ -185,21 +177,13 @@ std::array<int32_t, 3> isp_wb_gain(const IspPipeline* p) {
   return {g[0] - 128, g[1] - 128, g[2] - 128};
 }
 
-ZentrixColors isp_colors(const IspPipeline* p) {
-  ZentrixColors colors{.gain = {1, 1, 1}, .matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1}};
-  if (!p || !p->params.color || p->params.camera_color) return colors;
+std::array<float, 2> isp_white(const IspPipeline* p) {
+  if (!p || !p->params.color || p->params.camera_color) return {1, 1};
   const IspState s = p->snapshot();
-  if (s.settings.process_flags & kIspWhiteBalance)
-    std::ranges::transform(effective_gains(s).gains, colors.gain,
-                           [](int64_t g) { return static_cast<float>(g) / 65536; });
-  if ((s.settings.process_flags & kIspColor) && s.user_matrix)
-    std::ranges::transform(s.matrix, colors.matrix, [](double m) { return static_cast<float>(m); });
-  colors.curve = curve_in_use(*p, s);
-  if ((s.settings.process_flags & kIspLinear) && !p->params.wide) {
-    for (size_t i = 0; i < kToneCurves.size(); ++i)
-      if (s.linear8 == kToneCurves[i]->data()) colors.curve |= static_cast<int32_t>(i + 1) << 1;
-  }
-  return colors;
+  if (!(s.settings.process_flags & kIspWhiteBalance)) return {1, 1};
+  const auto gains = effective_gains(s).gains;
+  const auto green = static_cast<float>(gains[1]);
+  return {static_cast<float>(gains[0]) / green, static_cast<float>(gains[2]) / green};
 }
 
 uint32_t isp_tone(const IspPipeline* p) {

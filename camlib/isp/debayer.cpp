@@ -3,7 +3,6 @@
 #include <array>
 
 #include "camlib/isp/context.h"
-#include "camlib/isp/tone_curves.h"
 #include "platform/math.h"
 
 namespace {
@@ -55,9 +54,8 @@ void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height) {
   }
 }
 
-// Apart from 4:2:2, this is the pipeline with nothing set but the colours.
-bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth,
-             const ZentrixColors* colors, IspFormat format) {
+// Apart from 4:2:2, this is the pipeline with nothing set.
+bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth) {
   if (!raw || !picture || width <= 0 || height <= 0) return false;
   if (fourcc == make_fourcc('Y', 'U', 'Y', '2') || fourcc == make_fourcc('Y', 'U', 'Y', 'V')) {
     yuv422_to_bgr24(static_cast<const uint8_t*>(raw), picture, width, height);
@@ -73,22 +71,8 @@ bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* p
   p.color = !grey;
   p.wide = depth > 8;
   p.raw_depth = static_cast<uint8_t>(std::max(depth, 8));
-  p.curve_allowed = p.usb3 = colors && (colors->curve & 1);
-  p.format = format;
   const IspPipelinePtr pipeline = isp_create(p, nullptr);
   if (!pipeline) return false;
-  if (colors) {
-    std::array<int32_t, 3> gains{};
-    std::array<double, 9> matrix{};
-    std::ranges::transform(colors->gain, gains.begin(), [](float g) { return round_int(65536.0 * g); });
-    std::ranges::copy(colors->matrix, matrix.begin());
-    isp_put_init_wb_gain(pipeline.get(), gains);
-    isp_put_color_matrix(pipeline.get(), matrix, true);
-    const size_t table = static_cast<uint32_t>(colors->curve) >> 1;
-    if (table > 0 && table <= kToneCurves.size())
-      isp_put_linear(pipeline.get(), kToneCurves[table - 1]->data(), nullptr);
-  }
-  if (format == IspFormat::Rgb48) isp_put_demosaic_method(pipeline.get(), IspMethod::Exact, IspMethod::Exact);
   isp_use_threads(pipeline.get(), platform::processor_count());
   const size_t samples = static_cast<size_t>(width) * static_cast<size_t>(height);
   return isp_process_still(pipeline.get(), {{static_cast<const uint8_t*>(raw), samples * (p.wide ? 2 : 1)}, {}},

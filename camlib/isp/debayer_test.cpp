@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "camlib/isp/isp.h"
-#include "camlib/isp/tone_curves.h"
 
 namespace {
 
@@ -42,50 +41,6 @@ TEST(Debayer, Formats) {
   ASSERT_TRUE(debayer(fourcc("YUY2"), 2, 1, pair, two, 8));
   EXPECT_EQ(two[0], 254);
   EXPECT_EQ(two[3], 0);
-}
-
-TEST(Debayer, MakesThePictureThatTheCameraShowed) {
-  for (const int depth : {8, 12}) {
-    IspParams p;
-    p.width = p.height = 32;
-    p.wide = depth > 8;
-    p.raw_depth = static_cast<uint8_t>(depth);
-    p.curve_allowed = p.usb3 = true;
-    const IspPipelinePtr camera = isp_create(p, nullptr);
-    isp_put_temp_tint(camera.get(), 3200, 1100);
-    isp_put_color_matrix(camera.get(), {1.5, -0.3, -0.2, -0.4, 1.6, -0.2, 0.1, -0.6, 1.5}, true);
-    isp_put_linear(camera.get(), kToneCcd.data(), nullptr);
-    std::vector<uint8_t> raw(32 * 32 * (p.wide ? 2 : 1)), shown(96 * 32), opened(96 * 32);
-    for (size_t i = 0; i < raw.size(); ++i) raw[i] = static_cast<uint8_t>(p.wide && i & 1 ? i / 2 % 16 : i * i % 251);
-    ASSERT_TRUE(isp_process_still(camera.get(), {raw, {}}, shown, {32, 32, 32, 32, 0}));
-    const ZentrixColors colors = isp_colors(camera.get());
-    ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), opened.data(), depth, &colors));
-    EXPECT_EQ(opened, shown) << depth;
-    if (depth == 8) continue;
-    std::vector<uint16_t> deep(96 * 32);
-    ASSERT_TRUE(debayer(fourcc("GBRG"), 32, 32, raw.data(), reinterpret_cast<uint8_t*>(deep.data()), depth, &colors,
-                        IspFormat::Rgb48));
-    isp_put_demosaic_method(camera.get(), IspMethod::Exact, IspMethod::Exact);
-    ASSERT_TRUE(isp_process_still(camera.get(), {raw, {}}, shown, {32, 32, 32, 32, 0}));
-    for (size_t i = 0; i < deep.size(); ++i) ASSERT_EQ(deep[i] >> 4, shown[i]);
-  }
-}
-
-// One sample of each colour in the dark: a star much smaller than any.
-TEST(Debayer, DeepColoursKeepTheLightOfAStarAndItsPlace) {
-  for (const auto& [x, y, channel, share] : {std::tuple{8, 8, 2, 4}, {9, 9, 0, 4}, {9, 8, 1, 2}, {8, 9, 1, 2}}) {
-    std::vector<uint16_t> raw(20 * 20), deep(60 * 20);
-    raw[static_cast<size_t>(y * 20 + x)] = 8000;
-    ASSERT_TRUE(debayer(fourcc("RGGB"), 20, 20, raw.data(), reinterpret_cast<uint8_t*>(deep.data()), 16, nullptr,
-                        IspFormat::Rgb48));
-    int all = 0, across = 0, down = 0;
-    for (int i = 0; i < 400; ++i) {
-      const int light = deep[static_cast<size_t>(3 * i + channel)];
-      all += light, across += light * (i % 20), down += light * (i / 20);
-    }
-    EXPECT_EQ(all, share * 8000);
-    EXPECT_EQ(std::pair(across, down), std::pair(x * all, y * all)) << channel;
-  }
 }
 
 TEST(Clarity, VarianceOfTheMiddle) {

@@ -91,7 +91,7 @@ void MosaicRows<S>::border_row(int y, const std::array<S*, 3>& out) {
 
 template <class S>
 void MosaicRows<S>::colors(int y, const std::array<S*, 3>& out) {
-  if (y < 2 || y >= m_.height - 2 || method_ == IspMethod::Exact) return border_row(y, out);
+  if (y < 2 || y >= m_.height - 2) return border_row(y, out);
   if (method_ == IspMethod::Vng) {
     m_.max > 4095 ? vng(y, deep_vng_, m_.methods->deep_vng, out) : vng(y, vng_, m_.methods->vng, out);
   } else if (method_ == IspMethod::Ppg) {

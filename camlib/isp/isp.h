@@ -103,9 +103,7 @@ int isp_start_workers(IspPipeline*);
 
 bool isp_wide(const IspPipeline*);
 
-// Of demosaicing; the values of options 18 to 20, and one for files: bilinear, with the greens where they lie. It alone
-// keeps the light of small stars in each colour.
-enum class IspMethod { Bilinear, Vng, Ppg, Ahd, Exact };
+enum class IspMethod { Bilinear, Vng, Ppg, Ahd };  // of demosaicing; the values of options 18 to 20
 
 // Settings that aren't stored: a new pipeline gets them from the old one.
 struct IspKept {
@@ -197,8 +195,7 @@ bool isp_start_black_balance(IspPipeline*);
 bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
 bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // -127..127
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // -127..127
-// How the next frame's samples become colours; neutral where that is not done here.
-ZentrixColors isp_colors(const IspPipeline*);
+std::array<float, 2> isp_white(const IspPipeline*);  // gains of red and blue against green, as the next frame has them
 // What the last video frame's samples went through beside black level and white balance: linear table, tone, levels,
 // curve, negative. 0: nothing, so they are proportional to light; else a number, the same for the same way.
 uint32_t isp_tone(const IspPipeline*);
@@ -281,9 +278,8 @@ constexpr uint32_t bayer_fourcc(int phase) {
 // phases read down the columns: never take colours from the letters.
 constexpr std::array<uint8_t, 16> bayer_colour_table{1, 0, 2, 1, 2, 1, 1, 0, 0, 1, 1, 2, 1, 2, 0, 1};
 
-// One raw frame as a picture (Zentrix_deBayer, Zentrix_Develop). False: nothing written.
-bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth,
-             const ZentrixColors* colors = nullptr, IspFormat format = IspFormat::Rgb24);
+// One raw frame as a picture (Zentrix_deBayer). False: nothing written.
+bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth);
 // Variance of the luma in the central fifth, for focusing (Zentrix_calc_ClarityFactor); 0 for what it can't measure.
 double calc_clarity_factor(const void* picture, int bits, int width, int height);
 void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height);  // rows without padding

@@ -118,6 +118,13 @@ class Renderer : public IspRenderer {
   std::vector<std::unique_ptr<Scratch<S>>> scratch_;  // under scratch_lock_ while rows are drawn
 };
 
+// The built-in curve belongs to USB3 cameras, a caller's own to every camera that may have one.
+static bool curve_in_use(const IspPipeline& p, const IspState& s) {
+  const bool own = p.depth == 8 ? s.curve8 != nullptr : s.curve16 != nullptr;
+  return p.params.color && p.params.curve_allowed && !p.params.camera_color && (s.settings.process_flags & kIspCurve) &&
+         (own || p.params.usb3);
+}
+
 // What setters change from now on belongs to the next frame. The caller's tables are read here, while nobody can take
 // them away.
 template <class S>

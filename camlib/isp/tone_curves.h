@@ -68,6 +68,3 @@ inline constexpr ToneCurve kTone8M0 =  // 8 to 9.8 MP
 inline constexpr ToneCurve kTone13M5 =
     tone_curve({{0, 0}, {8, 0}, {10, 1}, {16, 3}, {32, 18}, {64, 54}, {128, 120}, {192, 187}, {224, 224}, {255, 255}});
 inline constexpr ToneCurve kToneCcd = tone_curve({{0, 0}, {11, 0}, {255, 255}});  // at USB2 ports
-
-// Raw files tell their table by its place here.
-inline constexpr std::array kToneCurves{&kTone0M3, &kTone1M3, &kTone3M1, &kTone5M0, &kTone8M0, &kTone13M5, &kToneCcd};
