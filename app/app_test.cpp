@@ -296,7 +296,7 @@ TEST(MainFrame, AClickOnAShapeLeavesItWhereItIsWhileTheMeasurementListIsOpen) {
   EXPECT_EQ(line.points, (std::vector<PointD>{{301, 200}, {501, 200}}));
 }
 
-// What has enough points is kept, and one step takes it back; a line without its end was the last step itself.
+// What has enough points is kept. A line without its end goes, and that is all that Undo does then.
 TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
   ui::Answers answers;
   CMainFrame frame(all_modules());
@@ -326,7 +326,7 @@ TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
   EXPECT_EQ(shapes(), 1u);
   begin(Cmd::Polygon, corners);
   QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
-  EXPECT_EQ(shapes(), 1u);
+  EXPECT_EQ(shapes(), 2u);
   begin(Cmd::Text, {{50, 50}});
   QTest::keyClick(&view, Qt::Key_B, Qt::ShiftModifier);  // not Binary
   EXPECT_TRUE(part.drawing());

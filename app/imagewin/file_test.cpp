@@ -128,7 +128,6 @@ TEST_F(FileTest, layers_and_file_types) {
       EXPECT_EQ(read(file).layers.size(), c.kept) << number;
     }
     answers.boxes = {c.answer};
-    view.end_step();
     SaveWithOptions(view, file);
     EXPECT_EQ(view.layers_modified(), c.layers_stay_modified) << number;
   }
@@ -137,7 +136,6 @@ TEST_F(FileTest, layers_and_file_types) {
 TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
   layers(view).bytes = 9;
-  view.end_step();
   EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
   ASSERT_EQ(answers.file_questions.size(), 1u);
   EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
@@ -711,9 +709,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv"), lintavo_string("ids_outofrange"),
                                          lintavo_string("ids_outofrange")));
   EXPECT_EQ(dialog.calibration(), 250000);
-  units().choose(0);
   EXPECT_TRUE(type("0,5"));
-  EXPECT_EQ(units().slot(), 4);  // it measures in micrometres from now on
   EXPECT_TRUE(dialog.changed());
   EXPECT_EQ(dialog.calibration(), 500000);
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);

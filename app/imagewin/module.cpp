@@ -45,7 +45,7 @@ SerPart& series(const Context& c) {
 }
 
 void step_history(const Context& c, int by) {
-  if (c.view->finish_parts()) c.view->undo_to(c.view->history().current() + by);  // what it finishes is a step
+  c.view->undo_to(c.view->history().current() + by);
 }
 // clang-format off
 constexpr Command kCommands[] = {

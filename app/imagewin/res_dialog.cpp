@@ -85,8 +85,6 @@ void CResDlg::accept() {
     const double shown = shown_ / factor();
     calibration_ = QString::number(shown, 'g', 8).toDouble() == *typed ? shown_ : *typed * factor();
     if (!(calibration_ > DBL_MIN)) calibration_ = 0;
-    // Whoever has counted in pixels until now wants to read lengths.
-    if (units().slot() == 0) units().choose(unit_->currentData().toInt());
   }
   kUnitSlot.write(unit_->currentIndex() + 1);
   QDialog::accept();

@@ -35,6 +35,8 @@ CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(fra
   setFocusPolicy(Qt::StrongFocus);
   viewport()->setMouseTracking(true);
   viewport()->setAttribute(Qt::WA_OpaquePaintEvent);  // every pixel is painted: no background first
+  d->retitle.setSingleShot(true);
+  d->retitle.callOnTimeout(this, &CScopeView::UpdateTitle);
   connect(&units(), &Units::changed, this, [this] {   // rulers and labels show them
     d->each([](ViewPart& part) { part.units_changed(); });
     viewport()->update();
@@ -89,12 +91,9 @@ void CScopeView::SetImage(NewImage n) {
   // Nothing that isn't in a file may close without a question.
   d->saved = n.path.isEmpty() ? PackedDib() : d->image;
   d->saved_calibration = d->calibration;
-  d->saved_drawn = drawn();
+  d->saved_layers = save_layers();
   d->file_holds_more |= !n.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);  // they were not taken
-  d->history.push({.image = d->image,
-                   .calibration = d->calibration,
-                   .drawn = d->saved_drawn,
-                   .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
+  d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
   SetZoom(n.zoom, true);
   NotifyImageChanged();
   UpdateTitle();
@@ -109,8 +108,8 @@ void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   d->image = std::move(image);
   if (!undo_name.isEmpty()) {
     push_undo(undo_name);
-  } else {  // an undo of the next command comes back to this picture
-    for (UrEntry* entry : d->history.same_picture()) entry->image = d->image;
+  } else if (UrEntry* const entry = d->history.picture()) {  // an undo of the next command comes back to this picture
+    entry->image = d->image;
   }
   if (d->kind == Image) UpdateTitle();
   if (size) {
@@ -165,14 +164,10 @@ void CScopeView::set_info(CaptureInfo info) {
 }
 bool CScopeView::image_modified() const {
   if (d->kind != Image) return false;
-  const auto differ = [](const PackedDib& a, const PackedDib& b) {
-    return !a.shares_with(b) && !std::ranges::equal(a.block(), b.block());
-  };
-  return d->changed || d->calibration != d->saved_calibration || differ(d->image, d->saved) ||
-         differ(d->image.low_bits(), d->saved.low_bits());
+  return d->changed || d->calibration != d->saved_calibration || !d->image.shares_with(d->saved);
 }
 bool CScopeView::layers_modified() const {
-  return drawn() != d->saved_drawn;
+  return save_layers() != d->saved_layers;
 }
 
 void CScopeView::set_saved(bool image, bool layers) {
@@ -181,7 +176,7 @@ void CScopeView::set_saved(bool image, bool layers) {
     d->saved_calibration = d->calibration;
     d->changed = false;
   }
-  if (layers) d->saved_drawn = drawn();
+  if (layers) d->saved_layers = save_layers();
   UpdateTitle();
 }
 
@@ -193,40 +188,29 @@ void CScopeView::image_moved(const QTransform& moved) {
   // Sides have whole pixels, so in a true proportion they may miss it by less than one.
   const QSizeF before = moved.inverted().mapRect(QRectF(QPointF(), QSizeF(picture_size()))).size();
   placing.stretched |= std::abs(level - upright) * std::min(before.width(), before.height()) >= 1;
-  move_image(moved, placing);
+  place_image(moved, placing);
 }
 
 void CScopeView::image_restored() {
-  if (d->placing != Placing{}) move_image(d->placing.moved.inverted(), {});
-}
-
-void CScopeView::move_image(const QTransform& moved, const Placing& placing) {
-  place_image(moved, placing);
-  keep_places();
-}
-
-// What has moved with the picture has done so in the present step.
-void CScopeView::keep_places() {
-  const QByteArray now = drawn();
-  for (UrEntry* entry : d->history.same_picture()) {
-    entry->placing = d->placing;
-    entry->calibration = d->calibration;
-    entry->drawn = now;
-  }
+  if (d->placing != Placing{}) place_image(d->placing.moved.inverted(), {});
 }
 
 void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
   const Placing before = std::exchange(d->placing, placing);
+  if (UrEntry* const entry = d->history.picture()) entry->placing = placing;
   if (!moved.isIdentity()) d->tell({.moved = moved});
   const double first = d->calibration / before.scale;
+  double now = d->calibration;
   if (placing.stretched == before.stretched) {
-    if (placing.scale != before.scale) set_calibration(first * placing.scale);
+    if (placing.scale != before.scale) now = first * placing.scale;
   } else if (placing.stretched) {
     d->lost_calibration = first;
-    set_calibration(0);
+    now = 0;
   } else {
-    set_calibration(d->lost_calibration * placing.scale);
+    now = d->lost_calibration * placing.scale;
   }
+  // There and back again it is the saved one, to the last bit.
+  set_calibration(std::abs(now - d->saved_calibration) > 1e-9 * now ? now : d->saved_calibration);
 }
 
 bool CScopeView::may_edit() const {
@@ -329,6 +313,7 @@ void CScopeView::set_calibration(double pixels_per_metre) {
   const double value = pixels_per_metre > 0 ? pixels_per_metre : 0;
   if (d->calibration == value) return;
   d->calibration = value;
+  d->retitle.start(0);
   d->each([](ViewPart& part) { part.image_changed({.calibration = true}); });
   emit moved();
 }
@@ -365,4 +350,8 @@ void CScopeView::set_picture(QSize size, std::function<void(QPainter&, const Vie
 void CScopeView::set_modified() {
   d->changed = true;
   UpdateTitle();
+}
+
+void CScopeView::layers_changed() {
+  d->retitle.start(0);
 }

@@ -125,7 +125,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void set_mode(ViewPart*) override;
   ViewPart* mode() const override;
   bool handle_at(QPointF view) const override;
-  void end_step() override;
+  void layers_changed() override;
 
  signals:
   void moved();                               // zoom, scroll position or client size: rulers and zoom box follow
@@ -152,9 +152,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void update_scroll_bars();
   void view_moved();
   void undo_apply_current();
-  QByteArray drawn() const;  // what the parts store, as the history keeps it
-  void move_image(const QTransform& moved, const Placing&);
-  void keep_places();
+  void undo_place_current();
   void place_image(const QTransform& moved, const Placing&);
   void paint_parts(QPainter&, const ViewMap&);
   bool offer(const ViewMouse&);

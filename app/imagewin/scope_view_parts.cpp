@@ -45,7 +45,6 @@ void CScopeView::for_parts(const std::function<void(ViewPart&)>& tell) {
 
 void CScopeView::tell_parts(const ImageChange& change) {
   d->tell(change);
-  keep_places();
 }
 
 std::vector<uint8_t> CScopeView::save_layers() const {

@@ -1,5 +1,6 @@
 // The state of a CScopeView, for the files that make it up.
 #pragma once
+#include <QTimer>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -17,8 +18,9 @@ struct CScopeView::Private {
   CaptureInfo info;
   PackedDib saved;  // the image as its file has it; null: no file has it
   double saved_calibration = 0;
-  QByteArray saved_drawn;  // and what lies over it
-  bool changed = false;    // by what no undo takes back
+  std::vector<uint8_t> saved_layers;  // and what lies over it
+  bool changed = false;               // by what no undo takes back
+  QTimer retitle;                     // once for many changed shapes
   bool locked = false;
   double calibration = 0;
   Placing placing;

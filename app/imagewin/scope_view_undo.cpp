@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "app/imagewin/scope_view_private.h"
-#include "lintavo/lintavo.h"
 
 UrHistory& CScopeView::history() {
   return d->history;
@@ -13,37 +12,30 @@ bool CScopeView::may_undo() const {
 }
 
 void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.placing = d->placing, .calibration = d->calibration, .drawn = drawn(), .name = name, .owner = owner};
+  UrEntry entry{.placing = d->placing, .name = name, .owner = owner};
   if (!owner) entry.image = d->image;
   d->history.push(std::move(entry));
   emit history_changed();
 }
 
-void CScopeView::end_step() {
-  if (const UrEntry* const present = d->history.at(d->history.current())) {
-    const bool scale = d->calibration != present->calibration;
-    UrEntry next{.image = present->image,
-                 .placing = present->placing,
-                 .calibration = d->calibration,
-                 .drawn = drawn(),
-                 .name = lintavo_string(scale ? "ids_undo_scale" : "ids_undo_drawn")};
-    if (!scale && next.drawn == present->drawn) return;
-    d->history.push(std::move(next));
-    emit history_changed();
-  }
-  UpdateTitle();
-}
-
 void CScopeView::undo_to(int index) {
   if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
   if (!d->history.at(index)) return;  // a part may have changed the history while it finished
+  // What is drawn goes back by the way it came: a rectangle that can't lie askew has only moved.
+  const int step = index < d->history.current() ? -1 : 1;
+  for (int i = d->history.current() + step; i != index; i += step) {
+    d->history.set_current(i);
+    undo_place_current();
+  }
   d->history.set_current(index);
   undo_apply_current();
 }
 
-QByteArray CScopeView::drawn() const {
-  const std::vector<uint8_t> layers = save_layers();
-  return layers.empty() ? QByteArray() : qCompress(layers.data(), std::ssize(layers), 1);
+void CScopeView::undo_place_current() {
+  const UrEntry entry = *d->history.at(d->history.current());
+  if (!entry.image) return;
+  d->image = entry.image;
+  place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
 }
 
 void CScopeView::undo_drop_last() {
@@ -73,6 +65,10 @@ void CScopeView::undo_remove(std::vector<int> rows) {
     it->second.push_back(d->history.owned_before(owner, row));
   }
   const bool current_goes = std::binary_search(rows.begin(), rows.end(), d->history.current());
+  while (std::binary_search(rows.begin(), rows.end(), d->history.current())) {
+    d->history.set_current(d->history.current() - 1);
+    undo_place_current();
+  }
   for (size_t i = rows.size(); i-- > 0;) d->history.remove(rows[i]);
   const Private::Handling handling(*d);
   for (const auto& [owner, entries] : owners) owner->undo_removed(entries);
@@ -83,23 +79,11 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   }
 }
 
-// The picture, its place and its scale, and what is drawn over it become those of the current entry.
+// The picture, its place and its scale become those of the current entry.
 void CScopeView::undo_apply_current() {
-  const UrEntry* const found = d->history.at(d->history.current());
-  if (!found) return;
-  const UrEntry entry = *found;  // parts may add entries of their own
-  if (entry.image) {
-    const bool other = !entry.image.shares_with(d->image);
-    d->image = entry.image;
-    place_image(d->placing.moved.inverted() * entry.placing.moved, entry.placing);
-    if (other) UpdateLayout();
-  }
-  set_calibration(entry.calibration);  // what is drawn settles by it
-  if (entry.drawn != drawn()) {
-    const QByteArray unpacked = entry.drawn.isEmpty() ? QByteArray() : qUncompress(entry.drawn);
-    const std::vector<uint8_t> layers(unpacked.begin(), unpacked.end());
-    d->each([&](ViewPart& part) { part.load(layers); });
-  }
+  if (d->history.current() < 0) return;
+  undo_place_current();
+  if (d->history.at(d->history.current())->image) UpdateLayout();
   // Whoever records entries without images brings the picture to the state of this one.
   std::vector<ViewPart*> owners;
   for (const UrEntry& e : d->history.entries()) {

@@ -13,14 +13,10 @@ UrEntry* UrHistory::at(int index) {
   return index >= 0 && index < static_cast<int>(entries_.size()) ? &entries_[static_cast<size_t>(index)] : nullptr;
 }
 
-std::vector<UrEntry*> UrHistory::same_picture() {
-  int present = current_;
-  while (present > 0 && !at(present)->image) --present;
-  std::vector<UrEntry*> same;
-  for (UrEntry& entry : entries_) {
-    if (entry.image && entry.image.shares_with(at(present)->image)) same.push_back(&entry);
-  }
-  return same;
+UrEntry* UrHistory::picture() {
+  int index = current_;
+  while (index > 0 && !at(index)->image) --index;
+  return at(index);
 }
 
 void UrHistory::remove(int index) {

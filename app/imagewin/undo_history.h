@@ -1,7 +1,6 @@
-// The undo history of one image window. Every entry holds the picture after its command and what is drawn over it;
-// images are shared values, so an entry costs memory only when the next command first writes.
+// The undo history of one image window. Every entry holds the picture after its command; images are shared values, so an
+// entry costs memory only when the next command first writes.
 #pragma once
-#include <QByteArray>
 #include <QString>
 #include <QTransform>
 #include <vector>
@@ -19,11 +18,9 @@ struct Placing {
 };
 
 struct UrEntry {
-  PackedDib image;  // null: an entry of its owner, or drawing after one
+  PackedDib image;  // null: an entry of its owner
   Placing placing;
-  double calibration = 0;
-  QByteArray drawn;  // over the picture; packed, since thousands of points may be set one by one
-  QString name;      // 79 characters at most
+  QString name;  // 79 characters at most
   ViewPart* owner = nullptr;
 };
 
@@ -37,8 +34,8 @@ class UrHistory {
   void push(UrEntry);  // drops the entries after the current one, becomes current
   void set_current(int index) { current_ = index; }
   UrEntry* at(int index);
-  std::vector<UrEntry*> same_picture();  // as the present entry's: those between which there was only drawing
-  void remove(int index);                // the current index follows its entry, or names the one before
+  UrEntry* picture();      // the entry with the present picture: the current one, unless that has an owner
+  void remove(int index);  // the current index follows its entry, or names the one before
   void clear();
   int owned_before(const ViewPart* owner, int end) const;  // this owner's entries with an index below `end`
 

@@ -154,12 +154,11 @@ TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
   edit.accept("half");
   view.image_moved(QTransform::fromScale(0.5, 0.5));
   EXPECT_EQ(view.calibration(), 500);
-  view.set_calibration(600);
-  view.end_step();
-  for (const auto& [by, calibration] : {std::pair(-1, 500), {-1, 1000}, {1, 500}, {1, 600}}) {
-    step(by);
-    EXPECT_EQ(view.calibration(), calibration);
-  }
+  view.set_calibration(600);  // set since: kept, in its scale
+  step(-1);
+  EXPECT_EQ(view.calibration(), 1200);
+  step(1);
+  EXPECT_EQ(view.calibration(), 600);
 }
 
 // What a file says of places in its picture, of its scale and the like.

@@ -40,7 +40,7 @@ struct ImageChange {
   QTransform moved;
 };
 
-// What became of stored data, or of none: then nothing is left. Unless Yes, nothing of it was taken.
+// What became of stored data. Unless Yes, nothing of it was taken.
 enum class Loaded { Yes, Damaged, UnknownVersion };
 
 // The view as its parts see it; a fake one in their tests.
@@ -58,7 +58,7 @@ class ViewHost {
   virtual void set_mode(ViewPart*) = 0;  // has mouse and keys first; the former one is finished. Null: the hand
   virtual ViewPart* mode() const = 0;
   virtual bool handle_at(QPointF view) const = 0;  // of any part
-  virtual void end_step() = 0;  // the scale or what parts store may have changed: an entry of the history, if so
+  virtual void layers_changed() = 0;               // what a part stores: the title soon tells
 };
 
 class ViewPart {

@@ -64,14 +64,6 @@ bool CLayerSet::IsUnknownVersion(std::span<const uint8_t> blob) {
   return blob.size() >= kDigestAt && version_of(blob.first(kDigestAt)) == 0;
 }
 
-void CLayerSet::Clear() {
-  selection_.clear();
-  layers_.clear();
-  currentIndex_ = -1;
-  Invalidate();
-  layer_notify(this, LN_SET_LOADED);
-}
-
 bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
   platform::ByteReader in(blob);
   const auto tag = in.bytes(16), digest = in.bytes(16);

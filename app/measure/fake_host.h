@@ -30,7 +30,7 @@ class FakeHost final : public ViewHost {
   void set_mode(ViewPart* to) override { mode_ = to; }
   ViewPart* mode() const override { return mode_; }
   bool handle_at(QPointF at) const override { return handle == at; }
-  void end_step() override { ++modified; }
+  void layers_changed() override { ++modified; }
 
   QSize size;
   ViewMap view;
@@ -99,7 +99,7 @@ struct FakeWindow {
 
 // Its shapes go by other means than those of the window.
 inline void clear(CLayerSet& set) {
-  set.Clear();
+  set.ReadBlob(FakeWindow().set.WriteBlob());
 }
 
 }  // namespace measure

@@ -80,11 +80,6 @@ CLayer* find_layer(uint64_t serial) {
 
 CLayerSet::CLayerSet(ViewHost& view) : host(view) {
   all_sets().push_back(this);
-  step_.setSingleShot(true);
-  step_.callOnTimeout([this] {
-    if (user_is_busy()) return step_.start(kAskAgain);
-    host.end_step();
-  });
   layer_notify(this, LN_SET_RESET);
 }
 
@@ -102,14 +97,8 @@ CLayerSet* find_layer_set(const ViewHost* host) {
   return it == all_sets().end() ? nullptr : *it;
 }
 
-void CLayerSet::SetModified(int wait) {
-  step_.start(wait);
-}
-
-void CLayerSet::EndStep() {
-  if (!step_.isActive()) return;
-  step_.stop();
-  host.end_step();
+void CLayerSet::SetModified() {
+  host.layers_changed();
 }
 
 void CLayerSet::Invalidate() {
@@ -317,7 +306,6 @@ bool CLayerSet::MoveSelection(PointD delta) {
 
 bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   if (selection_.empty()) return false;
-  EndStep();  // the arrow keys may have moved it just now
   if (ask) {
     std::vector<uint64_t> chosen;
     for (const Shape* shape : selection_) chosen.push_back(shape->serial);

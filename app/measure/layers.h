@@ -2,7 +2,6 @@
 // User-interface thread only.
 #pragma once
 #include <QString>
-#include <QTimer>
 #include <memory>
 #include <optional>
 #include <span>
@@ -95,17 +94,13 @@ class CLayerSet {
   std::vector<uint8_t> WriteBlob() const;
   bool ReadBlob(std::span<const uint8_t>);  // false: damaged or unknown, nothing was taken
   static bool IsUnknownVersion(std::span<const uint8_t>);
-  void Clear();
 
   void Draw(QPainter&, const ViewMap&);
 
   // Repaint requests. After a change of one shape only its surroundings are painted.
   void Invalidate();        // everything: labels are laid out again
   void Invalidate(Shape&);  // in its present form
-  // After each change. What follows at once, or within `wait` ms, is the same step of the undo history, and so is all
-  // of a drag.
-  void SetModified(int wait = 0);
-  void EndStep();  // what follows is another one
+  void SetModified();       // after each change
 
  private:
   void LayOut();  // what the next painting or click needs
@@ -114,7 +109,6 @@ class CLayerSet {
   static void attach(CLayer&, std::unique_ptr<Shape>);
   void remove(std::span<Shape* const>);
 
-  QTimer step_;
   std::vector<std::unique_ptr<CLayer>> layers_;
   int currentIndex_ = -1;
   int flags_ = 0;  // kept for whoever wrote them

@@ -22,7 +22,6 @@ Cmd g_current_tool = Cmd::None;
 namespace {
 
 constexpr double kDragged = 4;  // view pixels: a hand that clicks moves less
-constexpr int kNudging = 700;   // ms: a key that is held begins to repeat before
 
 PointD exact(QPointF image) {
   return {image.x(), image.y()};
@@ -107,19 +106,14 @@ void LayersPart::end_unfinished() {
 
 void LayersPart::CancelTools() {
   if (!set_.current()) return;
-  stop();
-  set_tool(Cmd::ObjectSelect);
-}
-
-void LayersPart::stop() {
   end_drag();
   drop_unfinished();
+  set_tool(Cmd::ObjectSelect);
 }
 
 bool LayersPart::finish() {
   end_drag();
   end_unfinished();
-  set_.EndStep();
   return true;
 }
 
@@ -298,7 +292,6 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
       }
       [[fallthrough]];
     case ViewMouse::Press:
-      if (!drawing()) set_.EndStep();  // what came before
       if (mouse.button == Qt::RightButton) {
         right_click(mouse);
       } else if (mouse.button != Qt::LeftButton) {
@@ -342,12 +335,7 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
 
 bool LayersPart::key(QKeyEvent& event) {
   if (set_.host.mode() != this || !set_.current()) return false;
-  const auto move = [&](double x, double y) {
-    const double n = std::max(1, event.count());
-    const bool taken = set_.MoveSelection({n * x, n * y});
-    if (taken) set_.SetModified(kNudging);
-    return taken;
-  };
+  const double n = std::max(1, event.count());
   const bool arrow = event.key() >= Qt::Key_Left && event.key() <= Qt::Key_Down;
   if (arrow && event.modifiers() & Qt::ShiftModifier) return false;  // the watermark's
   switch (event.key()) {
@@ -363,13 +351,13 @@ bool LayersPart::key(QKeyEvent& event) {
       }
       return true;
     case Qt::Key_Left:
-      return move(-1, 0);
+      return set_.MoveSelection({-n, 0});
     case Qt::Key_Right:
-      return move(1, 0);
+      return set_.MoveSelection({n, 0});
     case Qt::Key_Up:
-      return move(0, -1);
+      return set_.MoveSelection({0, -n});
     case Qt::Key_Down:
-      return move(0, 1);
+      return set_.MoveSelection({0, n});
     default:
       return false;
   }
@@ -409,16 +397,8 @@ std::vector<uint8_t> LayersPart::save() const {
 }
 
 Loaded LayersPart::load(std::span<const uint8_t> blob) {
-  stop();
-  if (blob.empty()) return set_.Clear(), Loaded::Yes;
-  // After an undo the same ones are selected, unless some have come or gone.
-  std::vector<size_t> selected;
-  for (const Shape* shape : set_.selection()) selected.push_back(static_cast<size_t>(shape->layer->index_of(shape)));
-  const size_t count = set_.current() ? set_.current()->shapes.size() : 0;
+  finish();
   if (!set_.ReadBlob(blob)) return CLayerSet::IsUnknownVersion(blob) ? Loaded::UnknownVersion : Loaded::Damaged;
-  if (set_.current() && set_.current()->shapes.size() == count) {
-    for (const size_t i : selected) set_.Select(set_.current()->shapes[i].get(), true);
-  }
   if (set_.calibration() > 0) {
     set_.host.set_calibration(set_.calibration());
   } else if (set_.host.calibration() > 0) {

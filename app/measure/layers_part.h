@@ -40,7 +40,6 @@ class LayersPart final : public ViewPart {
   void end_progress();
   void drop_unfinished();
   void end_unfinished();
-  void stop();
   bool can_draw_at(PointD) const;
   void click(const ViewMouse&);
   void let_go(const ViewMouse&);

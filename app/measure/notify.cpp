@@ -17,9 +17,9 @@ CLayerSet* g_active_layer_set = nullptr;
 void show_properties() {
   static bool waiting = false;
   if (waiting) return;
-  if (!user_is_busy()) return shell().show_pane(Dock::Properties);
+  if (QApplication::mouseButtons() == Qt::NoButton && !tool_holds_input()) return shell().show_pane(Dock::Properties);
   waiting = true;
-  QTimer::singleShot(kAskAgain, &LayerNotifier::instance(), [] {
+  QTimer::singleShot(50, &LayerNotifier::instance(), [] {
     waiting = false;
     if (has_shell() && g_active_layer_set && !g_active_layer_set->selection().empty()) show_properties();
   });
@@ -49,10 +49,6 @@ void layer_notify(CLayerSet* set, LayerNotifyCode code) {
   if (code == LN_SET_LOADED) set_active(set);
   emit LayerNotifier::instance().notified(set, code);
   tell_program(code);
-}
-
-bool user_is_busy() {
-  return QApplication::mouseButtons() != Qt::NoButton || tool_holds_input() || QApplication::activeModalWidget();
 }
 
 CLayerSet* active_layer_set() {

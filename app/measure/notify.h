@@ -41,8 +41,6 @@ class LayerNotifier : public QObject {
 };
 
 void layer_notify(CLayerSet*, LayerNotifyCode);  // the one way to tell a change
-bool user_is_busy();                             // with a drag, a half-drawn shape or a dialog
-constexpr int kAskAgain = 50;                    // ms, whoever waits for the end of that
 
 // The set that the panes show: that of the active image window, or one that was just loaded. Null: none.
 CLayerSet* active_layer_set();

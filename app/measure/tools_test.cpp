@@ -9,12 +9,15 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QStatusTipEvent>
+#include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
 
 #include "app/base/units.h"
 #include "app/imagewin/clipboard.h"
 #include "app/imagewin/image_edit.h"
+#include "app/imagewin/open_image.h"
+#include "app/imagewin/save_image.h"
 #include "app/imagewin/testing_shell.h"
 #include "app/measure/fake_host.h"
 #include "app/measure/module.h"
@@ -398,83 +401,45 @@ TEST_F(Tools, a_click_elsewhere_ends_a_half_drawn_shape) {
   EXPECT_EQ(active_layer_set(), nullptr);
 }
 
-// Of the picture or of what is drawn on it; a drag and a held key are one.
-TEST_F(Tools, undo_takes_back_the_last_step) {
+// The history holds pictures: what was drawn and calibrated since is still there on the untouched one, and in its file.
+TEST_F(Tools, measurements_stay_through_undo) {
+  const QTemporaryDir folder;
+  const QString file = folder.filePath("a.png");
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .calibration = 1e5, .zoom = {1, 1}, .path = "a"});
-  auto& part = *view.part<LayersPart>();
-  const QPoint image = view.GetImageRect().topLeft();
-  const auto drag = [&](QPoint from, QPoint to) {
-    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, image + from);
-    for (const QPoint at : {(from + to) / 2, to}) {
-      QTest::mouseMove(view.viewport(), image + at);
-      QTest::qWait(60);
-    }
-    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, image + to);
-    view.finish_parts();
-  };
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .calibration = 1e5, .zoom = {1, 1}});
   const auto change = [&](PackedDib changed) {
     ImageEdit edit(view);
     edit.show(changed);
     edit.accept("picture");
   };
-  // Where the line begins, 0 without one, and the first byte of the picture.
-  const auto seen = [&] {
-    const auto& layers = part.set().layers();
-    const double x = layers.empty() ? 0 : layers[0]->shapes.at(0)->points[0].x;
-    return std::pair(x, int{view.image().view().rows[0]});
+  const auto draw = [&](int y) {
+    view.part<LayersPart>()->SelectTool(Cmd::Line);
+    for (const int x : {50, 150})
+      QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.GetImageRect().topLeft() + QPoint(x, y));
   };
-  std::vector<std::pair<double, int>> steps{seen()};
-  part.SelectTool(Cmd::Line);
-  drag({50, 50}, {150, 50});
-  steps.push_back(seen());
   change(plain(400, 300, 20));
-  steps.push_back(seen());
-  part.SelectTool(Cmd::ObjectSelect);
-  drag({100, 50}, {110, 50});
-  steps.push_back(seen());
-  for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Right), QTest::qWait(5);
-  change(plain(200, 100, 30));
-  steps.push_back({63, 20});
-  view.image_moved(QTransform::fromTranslate(-20, -20));
-  steps.push_back(seen());
-  EXPECT_THAT(steps, ElementsAre(std::pair(0, 10), std::pair(50, 10), std::pair(50, 20), std::pair(60, 20),
-                                 std::pair(63, 20), std::pair(43, 30)));
+  draw(50);
   view.set_calibration(2e5);
-  view.end_step();
-  steps.push_back(seen());
-  ASSERT_EQ(view.history().entries().size(), steps.size());
-  for (size_t i = steps.size(); i-- > 0;) {
-    view.undo_to(static_cast<int>(i));
-    EXPECT_EQ(seen(), steps[i]);
-    EXPECT_EQ(view.modified(), i > 0);
-    EXPECT_EQ(part.set().selection().size(), size_t{i > 0});  // it was moved: it can be moved again
-    EXPECT_EQ(view.calibration(), i == 6 ? 2e5 : 1e5);
-    EXPECT_EQ(part.set().calibration(), view.calibration());
-  }
-  view.undo_to(4);
-  EXPECT_EQ(seen(), steps[4]);
-  part.set().SelectAll();
-  QTest::keyClick(&view, Qt::Key_Right);
-  part.set().DeleteSelected(false, false, nullptr);
-  view.finish_parts();
-  view.undo_to(5);
-  EXPECT_EQ(seen().first, steps[4].first + 1);
-}
-
-TEST_F(Tools, undoing_the_first_calibration_moves_nothing) {
-  FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .zoom = {1, 1}, .path = "a"});
-  CLayerSet& set = view.part<LayersPart>()->set();
-  set.EnsureLayer();
-  set.AddShape(make_scalebar({380, 200}, 0, 100));  // dragged over the edge
-  view.finish_parts();
-  view.set_saved(true, true);
-  view.set_calibration(1e5);
-  view.end_step();
-  view.undo_to(1);
-  EXPECT_EQ(set.current()->shapes.at(0)->points[0].x, 380);
+  view.undo_to(0);
+  EXPECT_EQ(view.image().view().rows[0], 10);
+  const std::vector<uint8_t> drawn = view.save_layers();
+  EXPECT_EQ(find_layer_set(&view)->GetShapeCount(), 1u);
+  EXPECT_EQ(view.calibration(), 2e5);
+  ASSERT_TRUE(SaveWithOptions(view, file));
   EXPECT_FALSE(view.modified());
+
+  draw(60);
+  EXPECT_TRUE(view.modified());
+  ASSERT_TRUE(view.history().can_redo());
+  view.undo_to(1);
+  EXPECT_EQ(view.image().view().rows[0], 20);
+  EXPECT_EQ(find_layer_set(&view)->GetShapeCount(), 2u);
+  delete view.frame()->parentWidget();
+
+  ASSERT_TRUE(open_image_file(file));
+  EXPECT_EQ(shell.active_view()->image().view().rows[0], 10);
+  EXPECT_EQ(shell.active_view()->save_layers(), drawn);
+  EXPECT_EQ(shell.active_view()->calibration(), 2e5);
 }
 
 TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
@@ -486,7 +451,6 @@ TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
   ASSERT_TRUE(part.drawing());
   view.finish_parts();
   EXPECT_FALSE(view.modified());
-  EXPECT_FALSE(view.history().can_undo());
   // Nor in a file that has its layer.
   const std::vector<uint8_t> layer = part.set().WriteBlob();
   EXPECT_FALSE(shell.open_image({.image = plain(400, 300, 0), .layers = layer, .path = "b"})->file_holds_more());
@@ -556,10 +520,4 @@ TEST_F(Tools, windows_keep_their_layers) {
     return rows;
   };
   EXPECT_GT(red_rows(60), 2 * red_rows(20));
-  // Those of a snap are brought to their places when it is open. There they stay.
-  again.tell_parts({.moved = QTransform::fromTranslate(10, 0)});
-  copy.RemoveShape(copy.single_selected());
-  again.finish_parts();
-  again.undo_to(0);
-  EXPECT_EQ(copy.layers()[0]->shapes.at(0)->points[0].x, 110);
 }

@@ -86,7 +86,6 @@ void CalibrationPart::keep_scale(const MagnEntry& entry) {
   add_magnification({entry.name, entry.pixelsPerMetre * coarse_, entry.symbol}, live_);
   if (live_) return;
   host_.set_calibration(entry.pixelsPerMetre);
-  host_.end_step();
 }
 
 // Across the middle of what is seen, a tenth of it free on both sides.

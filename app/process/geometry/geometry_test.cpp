@@ -171,7 +171,7 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   draw(RectLine, {31, 40}, {292, 40});
   draw(RectVerticalLine, {50, 60}, {50, 100});
   draw(RectRectangle, {20, 30}, {50, 50});
-  const auto shape = [&](size_t i) -> Shape& { return *set.current()->shapes.at(i); };  // undo makes new ones
+  const auto shape = [&](size_t i) -> Shape& { return *set.current()->shapes.at(i); };
   const auto check = [&](const std::string& after) {
     EXPECT_EQ(cell_text(shape(0), kColumnLength), "52.20") << after;
     for (const PointD& end : shape(0).points) {
@@ -180,7 +180,7 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
     }
   };
   const QString sides = cell_text(shape(2), kColumnArea);
-  const auto drawn = view.save_layers();
+  const auto drawn = shape(0).points, drawn_box = shape(2).points;
   check("nothing");
   run(view, Cmd::Scale, [](ui::Dialog& dialog) { type(dialog, "width", "200"), click(dialog, "ok"); });
   check("Scale");
@@ -194,15 +194,16 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) { type(dialog, "angle", "33.3"), click(dialog, "ok"); });
   check("Rotate");
   EXPECT_EQ(cell_text(shape(2), kColumnArea), sides);
-  while (view.history().current() > 1) {
+  while (view.history().current() > 0) {
     undo(view);
     check("undo");
   }
-  EXPECT_EQ(view.save_layers(), drawn);
+  EXPECT_EQ(shape(0).points, drawn);
+  EXPECT_EQ(shape(2).points, drawn_box);
   view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // all at once
   check("redo");
-  view.undo_to(1);
-  EXPECT_EQ(view.save_layers(), drawn);
+  view.undo_to(0);
+  EXPECT_EQ(shape(2).points, drawn_box);
   units().choose(0);
 }
 
@@ -250,7 +251,7 @@ TEST_F(ImageCommands, are_off_while_a_count_holds_the_picture) {
   for (const Command& c : module.commands) EXPECT_EQ(state(view, c.id), State::Disabled) << c.text.key;
 }
 
-TEST_F(ImageCommands, resolution_calibrates) {
+TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
   load_unit_file({});
   CScopeView& view = open(picture_of("12/34"));
   const auto enter = [&](const char* text) {
@@ -265,19 +266,11 @@ TEST_F(ImageCommands, resolution_calibrates) {
   EXPECT_EQ(view.calibration(), 250000);
   EXPECT_EQ(view.image().resolution(), Point32{});
   EXPECT_TRUE(view.image_modified());
-  EXPECT_THAT(names(view), ElementsAre("Open", "Calibration"));
+  EXPECT_THAT(names(view), ElementsAre("Open"));
+  EXPECT_EQ(units().slot(), 0);
   view.set_saved(true, true);
   enter("0.25");
   EXPECT_FALSE(view.image_modified());
-  enter("0.5");
-  run(view, Cmd::FlipVertical);
-  view.undo_to(2);
-  EXPECT_EQ(view.calibration(), 500000);
-  view.undo_to(1);
-  EXPECT_EQ(view.calibration(), 250000);
-  EXPECT_FALSE(view.image_modified());
-  view.undo_to(3);
-  EXPECT_EQ(view.calibration(), 500000);
 
   PackedDib dots = picture_of("12/34");
   dots.set_resolution({250000, 250000});

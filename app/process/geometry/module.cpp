@@ -79,7 +79,6 @@ void OnResolution(const Context& c) {
   const double chosen = dialog->calibration();
   if (std::abs(chosen - present) < DBL_EPSILON) return;
   view->set_calibration(chosen);
-  view->end_step();
   view->repaint();
 }
 
