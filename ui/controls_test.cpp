@@ -73,7 +73,7 @@ TEST(RowList, HasItsKeysAndCopiesRows) {
   auto* const list = new ui::RowList;
   window.setCentralWidget(list);
   int commands = 0, deletes = 0;
-  for (const char* keys : {"Del", "Ctrl+C", "Shift+D", "F5"})
+  for (const char* keys : {"Del", "Ctrl+C", "D", "Shift+D", "F5"})
     window.menuBar()->addAction("x", QKeySequence(keys), [&] { ++commands; });
   QObject::connect(list, &ui::RowList::delete_pressed, [&] { ++deletes; });
   list->set_columns({"Name", "Hidden", "Text"});
@@ -86,7 +86,7 @@ TEST(RowList, HasItsKeysAndCopiesRows) {
   window.activateWindow();
   ASSERT_TRUE(QTest::qWaitForWindowActive(&window, 60000));
   list->setFocus();
-  QTest::keyClick(list, 'D', Qt::ShiftModifier);  // finds the row
+  QTest::keyClick(list, 'D');  // finds the row
   EXPECT_EQ(list->current_row(), 2);
   list->selectionModel()->select(list->model()->index(0, 0), QItemSelectionModel::Select | QItemSelectionModel::Rows);
   QTest::keyClick(list, Qt::Key_C, Qt::ControlModifier);
@@ -94,8 +94,9 @@ TEST(RowList, HasItsKeysAndCopiesRows) {
   QTest::keyClick(list, Qt::Key_Delete);
   EXPECT_EQ(deletes, 1);
   EXPECT_EQ(commands, 0);
+  QTest::keyClick(list, 'D', Qt::ShiftModifier);
   QTest::keyClick(list, Qt::Key_F5);
-  EXPECT_EQ(commands, 1);
+  EXPECT_EQ(commands, 2);
 }
 
 TEST(Dialog, TypingReplacesItsFirstValue) {

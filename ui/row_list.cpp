@@ -16,8 +16,7 @@ class KeyKeeper : public QObject {
   bool eventFilter(QObject* list, QEvent* event) override {
     if (event->type() != QEvent::ShortcutOverride) return QObject::eventFilter(list, event);
     auto* const key = static_cast<QKeyEvent*>(event);
-    const bool letter = !(key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
-                        !key->text().isEmpty() && key->text()[0].isPrint();
+    const bool letter = !(key->modifiers() & ~Qt::KeypadModifier) && !key->text().isEmpty() && key->text()[0].isPrint();
     if (letter || key->matches(QKeySequence::Copy) || key->matches(QKeySequence::SelectAll) ||
         key->key() == Qt::Key_Delete)
       event->accept();
