@@ -180,6 +180,19 @@ TEST(MainFrame, ATitleButtonTakesEveryClickOnOnePlace) {
   EXPECT_EQ(answers.asked.size(), 2);
 }
 
+TEST(MainFrame, DialogsBesideAPictureCloseWhenAnotherOneOpens) {
+  CMainFrame frame(all_modules());
+  frame.show();
+  for (const bool own : {false, true}) {
+    QDialog beside(frame.open_image(picture()));
+    beside.show();
+    QDialog modal(own ? static_cast<QWidget*>(&beside) : &frame);
+    QTimer::singleShot(50, &modal, &QDialog::accept);
+    modal.exec();
+    EXPECT_EQ(beside.isVisible(), own);
+  }
+}
+
 TEST(MainFrame, CloseAsksForEveryChangedImage) {
   ui::Answers answers;
   CMainFrame frame(all_modules());

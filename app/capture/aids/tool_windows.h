@@ -1,10 +1,13 @@
 // The dialogs that stay open beside a picture.
 #pragma once
+#include <QApplication>
 #include <QDialog>
 
+// But for one that has just opened another dialog itself.
 inline void CloseToolWindows(QWidget& view) {
+  QWidget* const modal = QApplication::activeModalWidget();
   for (QDialog* const dialog : view.findChildren<QDialog*>()) {
-    if (dialog->isVisible()) dialog->close();
+    if (dialog->isVisible() && !dialog->isModal() && !dialog->findChildren<QWidget*>().contains(modal)) dialog->close();
   }
 }
 
