@@ -97,19 +97,6 @@ TEST(Sheet, cells_and_pictures) {
   EXPECT_EQ(answers.asked.size(), 1);
 }
 
-// In print the whole sheet is made as narrow as a page, table and all.
-TEST(Sheet, pictures_are_no_larger_than_a_page) {
-  const QTemporaryDir folder;
-  const QString path = folder.filePath("a.xlsx");
-  ASSERT_TRUE(write_sheet(
-      nullptr, path,
-      {.titles = {"Name"}, .pictures = {[] { return black(4000, 1000); }, [] { return black(2000, 2000); }}}));
-  auto files = unzip(*platform::read_file(path.toStdString()));
-  const std::string& pictures = files["xl/drawings/drawing1.xml"];
-  EXPECT_THAT(pictures, HasSubstr("<xdr:ext cx=\"8686800\" cy=\"2171700\""));  // 9.5 inches
-  EXPECT_THAT(pictures, HasSubstr("<xdr:ext cx=\"3048000\" cy=\"3048000\""));  // what the page has left
-}
-
 TEST(Sheet, a_full_disk_is_told) {
   const QTemporaryDir folder;
   const Sheet sheet{.titles = {"Value"}, .rows = std::vector<std::vector<SheetCell>>(5000, {{"1.25", 1.25}})};

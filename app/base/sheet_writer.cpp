@@ -34,9 +34,7 @@
 namespace {
 
 constexpr double kRowHeight = 15, kPointsPerPixel = 2.0 / 3;
-constexpr double kSheetDpi = 96;  // what a picture without a resolution is taken for
-// In points. A wider picture would make the table too small to read in print, and a higher one would be cut in two.
-constexpr double kPageWidth = 684, kPageHeight = 465;
+constexpr double kSheetDpi = 96;   // what a picture without a resolution is taken for
 constexpr int kWidest = 60;        // characters
 constexpr int kPathShown = 20000;  // ms
 
@@ -136,8 +134,6 @@ class SheetJob final : public ui::Job {
     lxw_worksheet* const page = book ? workbook_add_worksheet(book.get(), nullptr) : nullptr;
     if (!page) throw std::bad_alloc();
     write_cells(book.get(), page, sheet_);
-    worksheet_set_landscape(page);
-    worksheet_fit_to_pages(page, 1, 0);  // one wide, as many as it takes
     auto top = static_cast<lxw_row_t>(sheet_.rows.size()) + 2;
     for (size_t i = 0; i < count && !cancel && !no_room; ++i) {
       if (PackedDib picture = i == 0 ? std::move(first_) : fetch(i)) top += insert(page, top, std::move(picture));
@@ -145,8 +141,6 @@ class SheetJob final : public ui::Job {
     }
     percent = -1;
     if (cancel || no_room) return;
-    page_tops_.push_back(0);  // ends the list
-    worksheet_set_h_pagebreaks(page, page_tops_.data() + 1);
     no_room = workbook_close(book.release()) != LXW_NO_ERROR || !copy_untied(tied.fileName(), path_);
   }
 
@@ -167,20 +161,13 @@ class SheetJob final : public ui::Job {
 
   // The rows that it takes, an empty one included.
   lxw_row_t insert(lxw_worksheet* page, lxw_row_t top, PackedDib picture) {
-    double scale = std::min(kPointsPerPixel, kPageWidth / picture.width()),
-           room = kPageHeight - (top - page_tops_.back()) * kRowHeight;
-    if (picture.height() * scale > room && room < kPageHeight / 2) {
-      page_tops_.push_back(top - 1);
-      room = kPageHeight;
-    }
-    scale = std::min(scale, room / picture.height());
-    const double height = picture.height() * scale;
+    const double height = picture.height() * kPointsPerPixel;
     if (picture.resolution() != Point32{}) picture.set_resolution({});
     std::string error;
     const morvessa::Bytes png = morvessa::encode_png({.image = std::move(picture)}, {}, error);
     if (png.empty()) throw std::bad_alloc();
     lxw_image_options options{};
-    options.x_scale = options.y_scale = scale * kSheetDpi / 72;
+    options.x_scale = options.y_scale = kPointsPerPixel * kSheetDpi / 72;
     no_room = worksheet_insert_image_buffer_opt(page, top, 0, png.data(), png.size(), &options) != LXW_NO_ERROR;
     return static_cast<lxw_row_t>(std::ceil(height / kRowHeight)) + 1;
   }
@@ -188,7 +175,6 @@ class SheetJob final : public ui::Job {
   const QString path_;
   const Sheet& sheet_;
   PackedDib first_;
-  std::vector<lxw_row_t> page_tops_{0};
   QObject main_thread_;
 };
 

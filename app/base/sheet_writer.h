@@ -20,7 +20,7 @@ struct Sheet {
   QStringList titles;
   std::vector<std::vector<SheetCell>> rows;
   // Each is called on the main thread when its turn has come, so that only one picture is held at a time; windows may
-  // have closed by then. A null picture is left out. 2/3 of a point for each pixel, but no larger than a page.
+  // have closed by then. A null picture is left out. 2/3 of a point for each pixel.
   std::vector<std::function<PackedDib()>> pictures;
 };
 
