@@ -64,7 +64,7 @@ struct Layers : ViewPart {
     if (before) host.edit_image() = std::exchange(before, {});
     return true;
   }
-  bool takes_edit_command(Cmd) const override { return current_layer; }
+  bool takes_edit_commands() const override { return current_layer; }
   std::vector<QStringList> print_rows() const override { return rows; }
   CScopeView& host;
   size_t bytes = 0;

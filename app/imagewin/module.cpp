@@ -31,7 +31,7 @@ State windowed(const Context&) {
 bool shapes(const Context& c) {
   if (!c.view || c.view->mode() == c.view->part<SelectionPart>()) return false;
   for (const auto& part : c.view->parts()) {
-    if (part->takes_edit_command(c.id)) return true;
+    if (part->takes_edit_commands()) return true;
   }
   return false;
 }

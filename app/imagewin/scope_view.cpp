@@ -37,7 +37,7 @@ CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(fra
   viewport()->setAttribute(Qt::WA_OpaquePaintEvent);  // every pixel is painted: no background first
   d->retitle.setSingleShot(true);
   d->retitle.callOnTimeout(this, &CScopeView::UpdateTitle);
-  connect(&units(), &Units::changed, this, [this] {   // rulers and labels show them
+  connect(&units(), &Units::changed, this, [this] {  // rulers and labels show them
     d->each([](ViewPart& part) { part.units_changed(); });
     viewport()->update();
     emit moved();
@@ -164,7 +164,11 @@ void CScopeView::set_info(CaptureInfo info) {
 }
 bool CScopeView::image_modified() const {
   if (d->kind != Image) return false;
-  return d->changed || d->calibration != d->saved_calibration || !d->image.shares_with(d->saved);
+  const auto differ = [](const PackedDib& a, const PackedDib& b) {
+    return !a.shares_with(b) && !std::ranges::equal(a.block(), b.block());
+  };
+  return d->changed || d->calibration != d->saved_calibration || differ(d->image, d->saved) ||
+         differ(d->image.low_bits(), d->saved.low_bits());
 }
 bool CScopeView::layers_modified() const {
   return save_layers() != d->saved_layers;

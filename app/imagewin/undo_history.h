@@ -1,5 +1,5 @@
-// The undo history of one image window. Every entry holds the picture after its command; images are shared values, so an
-// entry costs memory only when the next command first writes.
+// The undo history of one image window. Every entry holds the picture after its command; images are shared values, so
+// an entry costs memory only when the next command first writes.
 #pragma once
 #include <QString>
 #include <QTransform>

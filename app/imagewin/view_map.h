@@ -42,7 +42,7 @@ struct ViewMap {
 };
 
 // Image pixels that are one of a screen of 1000 x 1500, about the form of a page, when it shows the whole picture.
-// Lines and letters of what is sent go by it, so that a picture of any size has the same proportions.
+// Lines and letters on paper go by it, so that a picture of any size has the same proportions.
 inline double image_pixels_seen_as_one(QSize picture) {
   return std::max({1.0, picture.width() / 1000.0, picture.height() / 1500.0});
 }

@@ -18,7 +18,6 @@ class QKeyEvent;
 class QPainter;
 class QWidget;
 class ViewPart;
-enum class Cmd;
 enum class StatusPane;
 
 struct ViewMouse {
@@ -94,9 +93,8 @@ class ViewPart {
   // Live windows: how many pixels of the source's largest picture lie on a side of one of this one's, since a
   // magnification holds for those. Nothing: none can be measured in the picture as it is now, which the user was told.
   virtual std::optional<double> can_calibrate() { return 1; }
-  // Select All with a current layer, and Copy with chosen shapes, are about these: the rows for the image answer Pass,
-  // but not while Image Select is on.
-  virtual bool takes_edit_command(Cmd) const { return false; }
+  // Copy and Select All are about shapes now: the rows for the image answer Pass, but not while Image Select is on.
+  virtual bool takes_edit_commands() const { return false; }
   // Live windows: the frame that Save, Copy and Export take. With a selection it is that part; `place` is then where it
   // lies in the picture.
   virtual bool can_grab() const { return false; }

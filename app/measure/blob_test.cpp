@@ -264,26 +264,8 @@ TEST_F(Blob, damage_is_refused_or_harmless) {
   EXPECT_GT(taken, 1000);
 }
 
-TEST_F(Blob, what_is_pasted_beyond_the_picture_comes_in_as_it_lay_if_there_is_room) {
-  const Point32 places[] = {{75, 75}, {70, 70}, {300, 70}};
-  for (const size_t count : {2u, 3u}) {
-    FakeWindow from({500, 500}), small({40, 60});
-    for (size_t i = 0; i < count; ++i) from.draw(0, 0, {places[i]});
-    from.draw(3, 3, {{10, 10}, {50, 50}});
-    from.draw(kKindPolygon, 0, {{1, 1}, {2, 2}, {3, 1}})->points.clear();  // as some files have them
-    from.set.SelectAll();
-    from.set.CopySelection();
-    small.set.Paste();
-    std::vector<PointD> pasted;
-    for (const Shape* shape : small.set.selection())
-      if (!shape->points.empty()) pasted.push_back(shape->points[0]);
-    const std::vector<PointD> expected[] = {{{39, 59}, {34, 54}, {10, 10}}, {{5, 59}, {0, 54}, {39, 54}, {10, 10}}};
-    EXPECT_EQ(pasted, expected[count - 2]);
-  }
-}
-
 TEST_F(Blob, clipboard) {
-  FakeWindow window, other({500, 500});
+  FakeWindow window, other({40, 30});  // what lies beyond its picture keeps its place
   Shape* const line = window.draw(3, 3, {{10, 10}, {50, 50}});
   window.draw(0, 0, {{70, 70}});
   window.set.Select(line, true);

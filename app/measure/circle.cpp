@@ -74,7 +74,7 @@ class Circle final : public Shape {
 
     const Measures m = GetMeasures();
     const auto add = [&](const char* key, const QString& text) { AddTextRow(rows, lintavo_string(key), text); };
-    add("ids_layer_center", m.position ? point_text(*m.position, pixels_per_unit()) : QString());
+    add("ids_layer_center", m.position ? point_text(*m.position) : QString());
     add("ids_layer_sheet3", pair_text(m.diameters));
     add(arc ? "ids_layer_arclength" : "ids_layer_perimeter", pair_text(m.lengths));
     if (arc) {

@@ -13,28 +13,6 @@ const char* const kFormat = "application/x-ortelan-shapes";
 constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";  // with its zero, in front of the shapes
 constexpr int kVersion = 6;
 
-// Brings in what would lie beyond the picture.
-QTransform into_sight(std::span<const PointD> points, const Rect32& picture) {
-  if (points.empty()) return {};
-  const auto [first, last] = box_around(points);
-  const double right = picture.right - 1, bottom = picture.bottom - 1;
-  if (first.x <= right && first.y <= bottom && last.x >= 0 && last.y >= 0) return {};
-  return QTransform::fromTranslate(std::max(-first.x, std::min(0.0, right - last.x)),
-                                   std::max(-first.y, std::min(0.0, bottom - last.y)));
-}
-
-// Together, as far as there is room: a text stays at its arrow.
-void bring_in(std::vector<Shape*> shapes, const Rect32& picture) {
-  std::erase_if(shapes, [&](const Shape* s) { return into_sight(s->points, picture).isIdentity(); });
-  std::vector<PointD> all;
-  for (const Shape* shape : shapes) all.insert(all.end(), shape->points.begin(), shape->points.end());
-  const QTransform together = into_sight(all, picture);
-  for (Shape* shape : shapes) {
-    shape->Follow(together);
-    shape->Follow(into_sight(shape->points, picture));
-  }
-}
-
 }  // namespace
 
 void CLayerSet::CopySelection() const {
@@ -71,8 +49,6 @@ void CLayerSet::Paste() {
   read_exact_points(in, added);
   EnsureLayer();
   for (auto& shape : shapes) attach(*current(), std::move(shape));
-  bring_in(added, imageBounds_);
-  Settle();
   SetModified();
   Invalidate();
   layer_notify(this, LN_SHAPES_ADDED);

@@ -126,17 +126,16 @@ void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
 Look look_of(const ViewMap& map) {
   Look look{.zoom = map.zoom, .sent = map.sent, .values = label_font(g_layer_settings.Label_FontSize)};
   if (map.use == ViewMap::Use::Screen) return look;
-  look.pixel = map.scale() * image_pixels_seen_as_one(map.sent.size());
   if (map.use == ViewMap::Use::Export) {
     look.values = label_font(map.options.fontsize, map.options.fontweight);
-  } else {
-    // Pages are laid out in 1/96 inch, too coarse for whole numbers.
-    constexpr int kFiner = 4, kSixPoints = 8;
-    constexpr double kThinnest = 0.4;
-    look.zoom.num *= kFiner;
-    look.pixel = std::clamp(look.pixel, kThinnest, 1.0) * kFiner;
-    look.least = kSixPoints * kFiner;
+    return look;
   }
+  // Pages are laid out in 1/96 inch, too coarse for whole numbers.
+  constexpr int kFiner = 4, kSixPoints = 8;
+  constexpr double kThinnest = 0.4;
+  look.zoom.num *= kFiner;
+  look.pixel = std::clamp(map.scale() * image_pixels_seen_as_one(map.sent.size()), kThinnest, 1.0) * kFiner;
+  look.least = kSixPoints * kFiner;
   look.values.setPixelSize(std::max(look.least, round_int(look.values.pixelSize() * look.pixel)));
   return look;
 }

@@ -16,9 +16,9 @@ class QPainter;
 
 namespace measure {
 
-// How large lines and letters are where a picture is shown. On the screen a line has at least one pixel, and values
-// have their own size at every zoom. Whatever is sent looks like a screen that shows the whole picture; on paper no
-// line is thinner than 0.1 mm and no letter smaller than 6 points.
+// How large lines and letters are where a picture is shown. On the screen and in an exported image a line has at least
+// one pixel, and values have the size that was chosen for them. Paper looks like a screen that shows the whole picture,
+// but no line is thinner than 0.1 mm and no letter smaller than 6 points.
 struct Look {
   Zoom zoom{1, 1};   // from the image to the device
   double pixel = 1;  // what one of the screen's pixels is there

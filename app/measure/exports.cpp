@@ -29,12 +29,11 @@ std::vector<ColumnType> visible_columns() {
 
 // ---- Tables
 
-// Scale bars and texts measure nothing, and what is hidden stays so.
+// Scale bars and texts measure nothing.
 std::vector<const Shape*> measurements(const CLayer& layer) {
   std::vector<const Shape*> shapes;
   for (const auto& shape : layer.shapes) {
-    if (layer.visible && shape->GetKind() != kKindScalebar && shape->GetKind() != kKindText)
-      shapes.push_back(shape.get());
+    if (shape->GetKind() != kKindScalebar && shape->GetKind() != kKindText) shapes.push_back(shape.get());
   }
   return shapes;
 }
@@ -45,33 +44,25 @@ std::vector<const Shape*> measurements(const CLayerSet& set) {
   return shapes;
 }
 
-// Of the workbook and of the printed table: with the unit. `number`: which of two values, from 0.
-QString sheet_title(ColumnType type, bool calibrated, size_t number = 0) {
-  QString title = measure_column_title(type);
-  if (number > 0) title += ' ' + QString::number(number + 1);
+// Of the workbook and of the printed table: with the unit.
+QString sheet_title(ColumnType type, bool calibrated) {
+  const QString title = measure_column_title(type);
   if (!g_layer_settings.DrawSize_Unit) return title;
   if (type == kColumnAngle) return title + '(' + angle_symbol(units().angle()) + ')';
   if (!calibrated || type <= kColumnPosition || type == kColumnStart || type == kColumnEnd) return title;
   return title_with_unit(title, type == kColumnArea);
 }
 
-// Without the index column: the sheet's own row numbers take its place. Two diameters, areas, lengths or angles have
-// cells of their own.
+// Without the index column: the sheet's own row numbers take its place. Two values of one shape are a text.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   Sheet sheet;
   sheet.rows.resize(shapes.size());
   for (const ColumnType type : visible_columns()) {
     if (type == kColumnIndex) continue;
-    std::vector<Measures::Pair> numbers;
-    for (const Shape* shape : shapes) numbers.push_back(cell_numbers(*shape, type));
-    const bool two = std::ranges::any_of(numbers, [](const Measures::Pair& pair) { return pair[1].has_value(); });
-    for (size_t i = 0; i <= size_t{two}; ++i) {
-      sheet.titles << sheet_title(type, calibrated, i);
-      for (size_t row = 0; row < shapes.size(); ++row) {
-        const auto number = numbers[row][i];
-        const QString text = i == 0 ? cell_text(*shapes[row], type) : QString();
-        sheet.rows[row].push_back({number ? number_text(*number) : text, number});
-      }
+    sheet.titles << sheet_title(type, calibrated);
+    for (size_t row = 0; row < shapes.size(); ++row) {
+      const auto [first, second] = cell_numbers(*shapes[row], type);
+      sheet.rows[row].push_back({cell_text(*shapes[row], type), second ? std::nullopt : first});
     }
   }
   return sheet;
@@ -124,7 +115,6 @@ QString report_html(const CLayerSet& set) {
   for (const ColumnType type : types) html += "<th>" + cell(measure_column_title(type)) + "</th>";
   html += "</tr>\r\n";
   for (const auto& layer : set.layers()) {
-    if (!layer->visible) continue;
     const std::vector<const Shape*> shapes = measurements(*layer);
     html += QStringLiteral("<tr align=\"center\"><th rowspan=%1>").arg(std::max<size_t>(shapes.size(), 1)) +
             cell(layer->title()) + "</th>";
@@ -159,31 +149,23 @@ void export_layers_html(QWidget* parent) {
   ui::ask(parent, format_text(lintavo_string("ids_report_failed"), told), ui::Ask::Warning);
 }
 
-std::vector<CScopeView*> measured_views() {
+std::vector<CScopeView*> exported_views() {
   std::vector<CScopeView*> views = shell().views();
   std::erase_if(views, [](CScopeView* view) {
-    const CLayerSet* const set = find_layer_set(view);
-    const auto seen = [](const auto& layer) { return layer->visible && !layer->shapes.empty(); };
-    return !(view->kind() & (Image | Ser)) || view->picture_size().isEmpty() || !set ||
-           std::ranges::none_of(set->layers(), seen);
+    return !(view->kind() & (Image | Ser)) || view->picture_size().isEmpty() || !find_layer_set(view);
   });
   return views;
 }
 
 Sheet sheet_of(const std::vector<CScopeView*>& views, const ExportOptions& options) {
   std::vector<const Shape*> shapes;
-  std::vector<QString> titles;  // of the picture of each shape
   std::vector<std::function<PackedDib()>> pictures;
   for (CScopeView* view : views) {
     pictures.push_back(picture_of(view, options));
     std::ranges::copy(measurements(*find_layer_set(view)), std::back_inserter(shapes));
-    titles.resize(shapes.size(), view->title());
   }
   Sheet sheet = make_sheet(shapes, find_layer_set(views[0])->is_calibrated());
   sheet.pictures = std::move(pictures);
-  if (views.size() == 1) return sheet;
-  sheet.titles << lintavo_string("ids_sheet_picture");
-  for (size_t i = 0; i < shapes.size(); ++i) sheet.rows[i].push_back({titles[i]});
   return sheet;
 }
 
@@ -200,11 +182,11 @@ void export_view_to_excel(CScopeView& view) {
 }
 
 void export_all_to_excel(QWidget* parent) {
-  for (CScopeView* view : measured_views()) {
+  for (CScopeView* view : exported_views()) {
     if (!view->finish_parts()) return;
   }
   const auto calibrated = [](CScopeView* view) { return find_layer_set(view)->is_calibrated(); };
-  const std::vector<CScopeView*> views = measured_views();
+  const std::vector<CScopeView*> views = exported_views();
   if (views.empty()) return;
   if (std::any_of(views.begin(), views.end(), [&](CScopeView* v) { return calibrated(v) != calibrated(views[0]); })) {
     ui::ask(parent, lintavo_string("ids_export_mixed"), ui::Ask::Information);
@@ -212,7 +194,7 @@ void export_all_to_excel(QWidget* parent) {
   }
   const auto options = CExportOptionsDlg::ask(parent, false, true);
   if (!options) return;
-  const std::vector<CScopeView*> left = measured_views();  // some may have closed under the dialog
+  const std::vector<CScopeView*> left = exported_views();  // some may have closed under the dialog
   if (left.empty()) return;
   const QString name = left.size() == 1 ? workbook_name(*left[0]) : lintavo_string("ids_sheet_pictures");
   open_sheet(parent, name, sheet_of(left, *options));

@@ -12,7 +12,7 @@ class CScopeView;
 
 namespace measure {
 
-// Tables have what is measured on visible layers: no scale bars, no texts.
+// Tables have what is measured on all layers: no scale bars, no texts.
 // The visible columns, titles first; empty without measurements.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
@@ -23,9 +23,9 @@ QString report_html(const CLayerSet&);
 void export_layers_html(QWidget* parent);  // report of the active set, opened in the browser
 
 void export_view_to_excel(CScopeView&);     // the current layer's shapes and the picture
-void export_all_to_excel(QWidget* parent);  // those of measured_views()
-std::vector<CScopeView*> measured_views();  // the image windows in which drawings are seen
-// Of at least one of them. With several, each row ends with the title of its picture.
+void export_all_to_excel(QWidget* parent);  // those of exported_views()
+std::vector<CScopeView*> exported_views();  // all image windows
+// Of at least one of them.
 Sheet sheet_of(const std::vector<CScopeView*>&, const ExportOptions&);
 
 }  // namespace measure

@@ -80,7 +80,7 @@ TEST(Exports, open_in_the_users_programs) {
   save_export_options({});
 }
 
-TEST(Exports, rows_name_their_picture_and_hold_measurements_only) {
+TEST(Exports, workbooks_have_the_visible_columns_and_all_measurements) {
   load_unit_file({});
   layer_module_init();
   for (MeasureColumn& column : g_measure_columns)
@@ -111,13 +111,12 @@ TEST(Exports, rows_name_their_picture_and_hold_measurements_only) {
   second.SetCurrentLayer(0);
   second.SetLayerVisible(1, false);
 
-  const Sheet sheet = sheet_of(measured_views(), {});
-  EXPECT_EQ(sheet.titles, QStringList({"Diameter", "Diameter 2", "Length", "Picture"}));
-  ASSERT_EQ(sheet.rows.size(), 2u);
-  EXPECT_EQ(sheet.rows[0][1], (SheetCell{"10.00", 10}));
-  EXPECT_EQ(sheet.rows[0][3], (SheetCell{"0007"}));
-  EXPECT_EQ(sheet.rows[1], (std::vector<SheetCell>{{}, {}, {"41.23", std::hypot(40, 10)}, {"b"}}));
-  EXPECT_EQ(sheet.pictures.size(), 2u);
+  const Sheet sheet = sheet_of(exported_views(), {});
+  EXPECT_EQ(sheet.titles, QStringList({"Diameter", "Length"}));
+  ASSERT_EQ(sheet.rows.size(), 3u);
+  EXPECT_EQ(sheet.rows[0][0], (SheetCell{"20.00, 10.00"}));
+  EXPECT_EQ(sheet.rows[1], (std::vector<SheetCell>{{}, {"41.23", std::hypot(40, 10)}}));
+  EXPECT_EQ(sheet.pictures.size(), 3u);
   EXPECT_EQ(row_texts(first).size(), 2u);
   layer_module_init();
 }

@@ -75,13 +75,13 @@ struct Table {
   }
   constexpr void label(LabelKind kind) { add(Field::label, kind, 0, kLabelName, StyleField::Label, kItemLabelKind); }
   constexpr void pen(int builtin_colour) {
-    add(Field::logpen_width, 0, 0, kLargest, StyleField::UseDefault, kItemLineWidth);
+    add(Field::logpen_width, 0, 0, 8, StyleField::UseDefault, kItemLineWidth);
     colour(Field::logpen_color, builtin_colour, kItemLineColour);
     add(Field::logpen_style, 0, 0, kLastLineStyle, StyleField::UseDefault, kItemLineStyle);
   }
   constexpr void second_pen(int builtin_colour) {
     flag(Field::blogpenx, 1, kItemSecondPen);
-    add(Field::logpenx_width, 0, 0, kLargest, StyleField::UseDefault, kItemSecondWidth);
+    add(Field::logpenx_width, 0, 0, 8, StyleField::UseDefault, kItemSecondWidth);
     colour(Field::logpenx_color, builtin_colour, kItemSecondColour);
     add(Field::logpenx_style, static_cast<int>(LineStyle::Dot), 0, kLastLineStyle, StyleField::UseDefault,
         kItemSecondStyle);
@@ -149,7 +149,7 @@ constexpr Table make_table() {
   t.add(Field::format, static_cast<int>(TextAlign::Centre), 0, 2, StyleField::UseDefault, kItemTextAlign);
 
   t.style = Style::ARROW;
-  t.add(Field::logpen_width, 0, 0, kLargest, StyleField::UseDefault, kItemLineWidth);
+  t.add(Field::logpen_width, 0, 0, 8, StyleField::UseDefault, kItemLineWidth);
   t.colour(Field::logpen_color, 0x0000FF, kItemLineColour);
   t.add(Field::arrow, 0, 0, 1, StyleField::Clamp, kItemArrow);
   return t;

@@ -58,29 +58,14 @@ PointD Shape::value(PointD image) const {
   return {image.x / f, image.y / f};
 }
 
-namespace {
-
-QString fixed_text(double value, int decimals) {
-  // One length reads the same wherever it was calculated: half a digit that lacks the last bit is rounded up, too.
-  QString text = QString::number(value * (1 + 1e-12), 'f', decimals);
+QString number_text(double value) {
+  QString text = QString::number(value, 'f', g_layer_settings.Decimal);
   if (text.startsWith('-') && text.toDouble() == 0) text.remove(0, 1);
   return text;
 }
 
-}  // namespace
-
-QString number_text(double value) {
-  int decimals = g_layer_settings.Decimal;
-  // Behind the zeros of a small value: 0.0022 mm², not 0.00. What is smaller yet comes from rounding.
-  if (const double size = std::abs(value); decimals && size > 1e-12 && size < 0.1)
-    decimals += static_cast<int>(std::ceil(-std::log10(size))) - 1;
-  return fixed_text(value, decimals);
-}
-
-QString point_text(PointD p, double pixels_per_unit) {
-  int decimals = g_layer_settings.Decimal;
-  if (decimals) decimals = std::max(decimals, static_cast<int>(std::ceil(std::log10(pixels_per_unit))));
-  return '(' + fixed_text(p.x, decimals) + ", " + fixed_text(p.y, decimals) + ')';
+QString point_text(PointD p) {
+  return '(' + number_text(p.x) + ", " + number_text(p.y) + ')';
 }
 
 QString pair_text(const Measures::Pair& pair, double factor) {
@@ -140,9 +125,7 @@ Measures::Pair cell_numbers(const Shape& shape, ColumnType column_type) {
 }
 
 QString cell_text(const Shape& shape, ColumnType column_type) {
-  const auto point = [&](const std::optional<PointD>& p) {
-    return p ? point_text(*p, shape.pixels_per_unit()) : QString();
-  };
+  const auto point = [&](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
   switch (column_type) {
     case kColumnIndex:
       return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
@@ -291,7 +274,7 @@ void Shape::AddTextRow(PropertyRows& rows, const QString& name, const QString& t
 }
 
 void Shape::AddPenRows(PropertyRows& rows, ColorRef automatic) const {
-  rows.add_number(kItemLineWidth, round_int(logpen.width), 0, kLargest);
+  rows.add_number(kItemLineWidth, round_int(logpen.width), 0, 8);
   rows.add_colour(kItemLineColour, logpen.color, automatic);
   rows.add_number(kItemLineStyle, static_cast<int>(logpen.style), 0, kLastLineStyle);
 }
@@ -303,7 +286,7 @@ void Shape::AddBrushRows(PropertyRows& rows, ColorRef automatic) const {
 
 void Shape::AddPointRow(PropertyRows& rows, const QString& name, PointD p, bool whole) const {
   const QString text = whole && !is_calibrated() ? QStringLiteral("(%1, %2)").arg(p.x, 0, 'f', 0).arg(p.y, 0, 'f', 0)
-                                                 : point_text(value(p), pixels_per_unit());
+                                                 : point_text(value(p));
   rows.calculation.push_back({name, text});
 }
 

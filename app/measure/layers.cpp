@@ -139,7 +139,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   painter.scale(map.scale() / look.zoom.ratio(), map.scale() / look.zoom.ratio());
   const QRectF exposed = painter.hasClipping() ? painter.clipBoundingRect().adjusted(-1, -1, 1, 1) : QRectF();
   for (const auto& layer : layers_) {
-    if (!layer->visible) continue;
+    if (screen && !layer->visible) continue;  // what is printed or exported shows all layers
     for (const auto& shape : layer->shapes) {
       if (!screen) {
         const Shape::Layout placed = shape->LayOut(look);
@@ -323,15 +323,10 @@ bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
   return true;
 }
 
-double CLayerSet::legible_size() const {
-  return std::clamp(1 / host.map().scale(), 1.0, image_pixels_seen_as_one(host.picture_size()));
-}
-
-void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
+void CLayerSet::AddScaleBar(PointD middle, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
-  const double size = legible_size();
   if (is_calibrated()) {
     const Zoom now = host.map().zoom, zoom = now.ratio() > 1 ? Zoom{1, 1} : now;
     const double factor = units().current().factor;
@@ -340,20 +335,13 @@ void CLayerSet::AddScaleBar(const QRectF& seen, QWidget* parent) {
     if (dialog.run() != QDialog::Accepted) return;
     metres = dialog->length();
   } else {
-    ui::Modal<CScalebarpxdlg> dialog(parent, 100 * round_int(size));
+    ui::Modal<CScalebarpxdlg> dialog(parent, 100);
     if (dialog.run() != QDialog::Accepted) return;
     pixels = dialog->pixels();
   }
   if (find_layer_set(view) != this) return;  // closed under the dialog
   EnsureLayer();
-  const double length = pixels > 0 ? pixels : metres * calibration(), margin = 10 + seen.width() / 40;
-  const PointD at{std::floor(std::max(seen.center().x(), seen.right() - margin - length / 2)),
-                  std::floor(std::max(seen.center().y(), seen.bottom() - margin))};
-  auto bar = make_scalebar(at, metres, pixels);
-  bar->Grow(size);
-  Shape* const added = AddShape(std::move(bar));
-  added->Follow({});  // all of it stays in the picture
-  Select(added);
+  Select(AddShape(make_scalebar(on_pixel(middle), metres, pixels)));
 }
 
 void CLayerSet::EnsureLayer() {
@@ -442,15 +430,7 @@ ShapeGeometry get_selected_shape_geometry(const ViewHost* host, int index) {
 
 // ---- The image
 
-// What hangs over an edge comes in.
-void CLayerSet::Settle() {
-  for (const auto& layer : layers_) {
-    for (const auto& shape : layer->shapes) shape->Follow({});
-  }
-}
-
 void CLayerSet::SetImageBounds(Rect32 bounds) {
-  Settle();  // also within the same bounds: a snap's shapes come from a larger picture
   if (bounds == imageBounds_) return;
   imageBounds_ = bounds;
   Invalidate();
@@ -459,7 +439,6 @@ void CLayerSet::SetImageBounds(Rect32 bounds) {
 
 void CLayerSet::SetCalibration(double pixels_per_metre) {
   calibration_ = pixels_per_metre;
-  Settle();  // scale bars have another length
   Invalidate();
   layer_notify(this, LN_CALIBRATION);
 }

@@ -68,8 +68,7 @@ class CLayerSet {
   void CopySelection() const;
   void Paste();
   static bool CanPaste();
-  double legible_size() const;  // how much larger than usual new texts and scale bars are, to be read at this zoom
-  void AddScaleBar(const QRectF& seen, QWidget* parent);  // asks for its length; in the lower right corner
+  void AddScaleBar(PointD middle, QWidget* parent);  // asks for its length
 
   // Selection, in the order in which shapes were chosen; of the current layer only.
   const std::vector<Shape*>& selection() const { return selection_; }
@@ -104,7 +103,6 @@ class CLayerSet {
 
  private:
   void LayOut();  // what the next painting or click needs
-  void Settle();
   void change_selection(std::vector<Shape*>);
   static void attach(CLayer&, std::unique_ptr<Shape>);
   void remove(std::span<Shape* const>);

@@ -151,7 +151,6 @@ void LayersPart::begin(PointD at) {
   set_.EnsureLayer();
   auto made = tool->make(*tool);
   made->StartAt(at);
-  if (tool->kind == kKindText) made->Grow(set_.legible_size());
   if (tool->kind != kKindPoint) {
     const bool open_ended = tool->kind == kKindPolygon || tool->kind == kKindFreehand || tool->kind == kKindPolyline;
     inProgress_ = made->serial;

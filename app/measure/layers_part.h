@@ -30,9 +30,7 @@ class LayersPart final : public ViewPart {
   std::vector<uint8_t> save() const override;
   Loaded load(std::span<const uint8_t>) override;
   void mode_ended() override;
-  bool takes_edit_command(Cmd id) const override {
-    return id == Cmd::Copy ? !set_.selection().empty() : set_.current() != nullptr;
-  }
+  bool takes_edit_commands() const override { return set_.current() != nullptr; }
 
  private:
   enum class Drag { None, Band, Shapes, Handle, Part, Label };

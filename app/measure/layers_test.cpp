@@ -253,16 +253,17 @@ TEST_F(Layers, relations) {
   }
 }
 
-TEST_F(Layers, what_is_hidden_is_not_sent) {
+TEST_F(Layers, what_is_sent_has_hidden_layers_too) {
   FakeWindow window;
   window.set.AddLayer("notes");
   window.draw(3, 3, {{10, 10}, {50, 50}});
   window.set.AddLayer("clean");
   window.set.SetLayerVisible(0, false);
+  EXPECT_EQ(window.paint(), FakeWindow().paint());
   for (const ViewMap::Use use : {ViewMap::Use::Export, ViewMap::Use::Print})
-    EXPECT_EQ(window.paint(use), FakeWindow().paint(use));
-  EXPECT_TRUE(row_texts(window.set).empty());
-  EXPECT_FALSE(report_html(window.set).contains("notes"));
+    EXPECT_NE(window.paint(use), FakeWindow().paint(use));
+  EXPECT_EQ(row_texts(window.set).size(), 2u);
+  EXPECT_TRUE(report_html(window.set).contains("notes"));
 }
 
 TEST_F(Layers, report) {
@@ -279,6 +280,6 @@ TEST_F(Layers, report) {
       "<tr align=\"center\"><th rowspan=2>&lt;A&amp;B&gt;</th><td>1</td><td>&quot;x&quot;</td><td>(1.00, "
       "2.00)</td></tr>\r\n"
       "<tr align=\"center\"><td>2</td><td>&nbsp;</td><td>(1.00, 1.00)</td></tr>\r\n"
-      "<tr><td align=\"right\" colspan=13><font size=-2>Length unit:Pixel, Angle unit:Degrees</font></td></tr>\r\n");
+      "<tr><td align=\"right\" colspan=13><font size=-2>Length Unit:Pixel, Angle Unit:Degrees</font></td></tr>\r\n");
   EXPECT_EQ(row_texts(window.set).size(), 3u);
 }

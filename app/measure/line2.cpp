@@ -98,7 +98,7 @@ class Line2 final : public Shape {
     AddNameRows(rows);
     AddPenRows(rows, style().logpenx().color);
     rows.add_number(kItemSecondPen, blogpenx_, 0, 1);
-    rows.add_number(kItemSecondWidth, round_int(logpenx_.width), 0, kLargest);
+    rows.add_number(kItemSecondWidth, round_int(logpenx_.width), 0, 8);
     rows.add_colour(kItemSecondColour, logpenx_.color, style().logpenx().color);
     rows.add_number(kItemSecondStyle, static_cast<int>(logpenx_.style), 0, kLastLineStyle);
     if (points.size() < 2) return;
@@ -321,7 +321,7 @@ class Line2 final : public Shape {
     const Line along = first_line(), target = second_line();
     const PointD d = along.direction(), by = labelOffset[kMarker];
     PointD start = middle(along.a, along.b);
-    start = start + d * (std::abs(d.x) >= std::abs(d.y) ? by.x / d.x : by.y / d.y);
+    start = start + d * (d.x != 0 ? by.x / d.x : by.y / d.y);
     return {start, foot(start, target.a, target.direction())};
   }
 

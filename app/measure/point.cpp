@@ -19,7 +19,7 @@ class Point final : public Shape {
   void Grow(double by) override { len_ *= by; }
   void GetPropertyRows(PropertyRows& rows) const override {
     rows.add_label_kind(label, GetKind());
-    rows.add_number(kItemSize, round_int(len_), 2, kLargest);
+    rows.add_number(kItemSize, round_int(len_), 2, 16);
     rows.add_colour(kItemLineColour, logpen.color, style().logpen().color);
     rows.coordinates = {{.points = points}};
     AddPointRow(rows, lintavo_string("ids_layer_position"), points[0]);
@@ -36,7 +36,7 @@ class Point final : public Shape {
   }
   std::optional<LabelText> GetLabel() const override {
     const PointD p = points[0];
-    QString text = point_text(value(p), pixels_per_unit());
+    QString text = point_text(value(p));
     return LabelText{.text = with_unit(text), .anchor = p - PointD{0, len_}, .place = TextPlace::Above};
   }
   bool Apply(const AppearanceRow& row) override {

@@ -112,7 +112,7 @@ class Rect final : public Shape {
         add("ids_layer_sheet4", pair_text(m.areas));
         break;
       case kKindEllipse:
-        add("ids_layer_sheet2", point_text(*m.position, pixels_per_unit()));
+        add("ids_layer_sheet2", point_text(*m.position));
         add("ids_layer_axes", pair_text(m.diameters));
         add("ids_layer_perimeter", pair_text(m.lengths));
         add("ids_layer_sheet4", pair_text(m.areas));

@@ -134,8 +134,7 @@ bool LL(PropertyRows& rows, const Side& a, const Side& b) {
   const Line l = *a.line(0), m = *b.line(0);
   const auto p = line_intersection(l, m);
   const bool meets = p && reaches(l, *p) && reaches(m, *p);
-  add(rows, "ids_layer_intersection", 0,
-      meets ? point_text(*p, a.shape.pixels_per_unit()) : lintavo_string("ids_layer_na"));
+  add(rows, "ids_layer_intersection", 0, meets ? point_text(*p) : lintavo_string("ids_layer_na"));
   return true;
 }
 

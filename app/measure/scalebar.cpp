@@ -69,24 +69,18 @@ class Scalebar final : public Shape {
     }
     if (metres == lengthMetres_ && pixels == lengthPixels_) return false;
     set_length(metres, pixels);
-    Follow({});  // all of it stays in the picture
     Changed(LN_SHAPE_APPEARANCE);
     return true;
   }
 
-  void Follow(const QTransform& moved) override {
-    const QRectF middle(points[0].x, points[0].y, 1, 1);  // all there is while the picture has no scale
-    const QRectF look = LayOut(Look{}).drawing.bounds() | middle;
-    Grow(level_.follow(points[0], look.translated(-middle.topLeft()), moved, *this, false));
-  }
   void Grow(double by) override {
     Shape::Grow(by);
     fontsize_ *= by;
   }
   void GetPropertyRows(PropertyRows& rows) const override {
-    rows.add_number(kItemLineWidth, round_int(logpen.width), 2, kLargest);
+    rows.add_number(kItemLineWidth, round_int(logpen.width), 2, 16);
     rows.add_colour(kItemLineColour, logpen.color, style().colour(Field::logpen_color));
-    rows.add_number(kItemFontSize, round_int(fontsize_), 5, kLargest);
+    rows.add_number(kItemFontSize, round_int(fontsize_), 5, 72);
     rows.add_number(kItemFontWeight, static_cast<int>(weight()), 0, static_cast<int>(LabelWeight::Heavy));
     rows.add_colour(kItemTextColour, color_, style().colour(Field::color));
     rows.add_number(kItemTransparent, flags_ & kTransparent, 0, 1);
@@ -197,7 +191,6 @@ class Scalebar final : public Shape {
     return flags_ & kBold ? LabelWeight::Bold : flags_ & kHeavy ? LabelWeight::Heavy : LabelWeight::Normal;
   }
 
-  LevelPlace level_;
   double fontsize_;  // points
   ColorRef color_, bkcolor_;
   int flags_;

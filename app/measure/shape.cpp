@@ -162,24 +162,6 @@ PointD snapped(PointD p) {
   return {snap(p.x), snap(p.y)};
 }
 
-double LevelPlace::follow(PointD& middle, QRectF around, const QTransform& moved, const Shape& shape, bool shrinks) {
-  if (distance(middle, shown_) > 1e-6) home_ = middle;  // the user has moved it since
-  const QPointF to = moved.map(QPointF(home_.x, home_.y)), seen = moved.map(QPointF(middle.x, middle.y));
-  home_ = snapped({to.x(), to.y()});
-  shown_ = snapped({seen.x(), seen.y()});
-  const double natural = growth(moved) / std::exchange(fit_, 1);
-  const QRectF image({}, shape.layer ? QSizeF(shape.layer->set.host.picture_size()) : QSizeF());
-  if (shrinks ? image.contains(to) || image.contains(seen) : !image.isEmpty()) {
-    const QSizeF whole = around.size() * natural;
-    if (shrinks) fit_ = std::min({1.0, image.width() / whole.width(), image.height() / whole.height()});
-    const QRectF box(to + around.topLeft() * natural * fit_, whole * fit_);
-    shown_ = home_ + PointD{std::max(0.0, -box.left()) - std::max(0.0, box.right() - image.right()),
-                            std::max(0.0, -box.top()) - std::max(0.0, box.bottom() - image.bottom())};
-  }
-  middle = shown_;
-  return natural * fit_;
-}
-
 void Shape::Follow(const QTransform& moved) {
   const auto map = [&](PointD& p, const QTransform& by) {
     const QPointF to = by.map(QPointF(p.x, p.y));

@@ -72,20 +72,6 @@ inline double growth(const QTransform& moved) {
 }
 PointD snapped(PointD);  // there and back again is where it was, to the last bit
 
-// Of what stays level when the image is turned: a text, a scale bar with its number. While a text's middle lies in the
-// image, by its own place or as it is seen, so does all of it; a scale bar always does. Undo brings both to where they
-// were.
-class LevelPlace {
- public:
-  // Moves its middle; `around` counts from there. Gives by how much it grows: what `shrinks`, a text, grows less than
-  // the image when there is no room.
-  double follow(PointD& middle, QRectF around, const QTransform& moved, const Shape&, bool shrinks);
-
- private:
-  PointD home_, shown_;  // where changes of the image have brought it, and what of that there was room for
-  double fit_ = 1;
-};
-
 class Shape {
  public:
   virtual ~Shape();
@@ -236,8 +222,8 @@ Shape* find_shape(uint64_t serial);  // null: it is gone
 // What the measurement list shows, by column; empty where the shape has no such value.
 QString cell_text(const Shape&, ColumnType);
 Measures::Pair cell_numbers(const Shape&, ColumnType);  // in the units of the text; empty for names and places
-QString number_text(double value);  // with the user's number of decimals, more where only zeros would be left
-QString point_text(PointD, double pixels_per_unit);  // with as many decimals as tell pixels apart, if any
+QString number_text(double value);                      // with the user's number of decimals
+QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(AngleUnit);
 QString angle_symbol(AngleUnit);

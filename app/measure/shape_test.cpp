@@ -135,17 +135,16 @@ TEST_F(Shapes, values_follow_calibration_and_unit) {
   EXPECT_EQ(cell_text(*polygon, kColumnArea), "1.50");
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "6.00");
   units().choose(1);
-  EXPECT_EQ(cell_text(*polygon, kColumnArea), "0.0000015");
-  EXPECT_EQ(cell_text(*window.draw(0, 0, {{99, 3}}), kColumnPosition), "(0.0495, 0.0015)");  // each pixel its own
+  EXPECT_EQ(cell_text(*polygon, kColumnArea), "0.00");
   units().choose(0);
   EXPECT_EQ(cell_text(*polygon, kColumnLength), "12.00");
 }
 
 TEST_F(Shapes, far_points_do_not_overflow) {
-  FakeWindow window({70000, 70000});
+  FakeWindow window({100000, 100000});
   EXPECT_EQ(cell_text(*window.draw(1, 0, {{60000, 0}, {0, 0}, {0, 60000}}), kColumnAngle), "90.00");
   EXPECT_EQ(cell_text(*window.draw(10, 2, {{0, 0}, {40000, 0}, {0, 30000}}), kColumnDiameter), "50000.00");
-  EXPECT_EQ(cell_text(*window.draw(3, 0, {{0, 0}, {60000, 60000}}), kColumnArea), "3600000000.00");
+  EXPECT_EQ(cell_text(*window.draw(3, 0, {{0, 0}, {100000, 100000}}), kColumnArea), "10000000000.00");
 }
 
 TEST_F(Shapes, automatic_names_count_their_kind) {
@@ -410,34 +409,28 @@ TEST_F(Shapes, a_scale_bar_tells_its_length_in_every_unit) {
   }
 }
 
-TEST_F(Shapes, what_is_sent_looks_like_the_screen) {
+TEST_F(Shapes, paper_looks_like_the_screen_and_exports_have_the_chosen_size) {
   using Use = ViewMap::Use;
-  const ExportOptions as_screen{.fontsize = g_layer_settings.Label_FontSize, .fontweight = LabelWeight::Normal};
   const QSize picture(4000, 3000);
   FakeWindow window(picture, {1, 4});
   const Shape* const line = window.draw(3, 3, {{1000, 1000}, {3000, 1000}});
-  auto made = make_scalebar({2000, 2000}, 0, 1000);
-  made->Grow(4);
-  const Shape* const bar = window.set.AddShape(std::move(made));
   struct Seen {
-    double value, pen, bar;  // parts of the picture's height
+    double value, pen;  // parts of the picture's height
   };
   const auto seen = [&](const ViewMap& map) {
     const Look look = look_of(map);
     const double height = look.zoom.ratio() * picture.height();
-    return Seen{line->LayOut(look).labels[0].rect.height() / height, look.pen(0) / height,
-                bar->LayOut(look).drawing.bounds().height() / height};
+    return Seen{line->LayOut(look).labels[0].rect.height() / height, look.pen(0) / height};
   };
   const Seen screen = seen(window.host.view);
-  for (const ViewMap& map :
-       {ViewMap{.use = Use::Export, .options = as_screen, .sent = {{}, picture}},                      // F2, F3, F4
-        ViewMap{.use = Use::Print, .zoom = {700, 4000}, .options = as_screen, .sent = {{}, picture}},  // a page
-        ViewMap{.use = Use::Print, .zoom = {400, 4000}, .options = as_screen, .sent = {{}, picture}}}) {
-    const Seen sent = seen(map);
+  for (const int width : {700, 400}) {
+    const Seen sent = seen({.use = Use::Print, .zoom = {width, 4000}, .sent = {{}, picture}});
     EXPECT_NEAR(sent.value / screen.value, 1, 0.05);
     EXPECT_NEAR(sent.pen / screen.pen, 1, 0.01);
-    EXPECT_NEAR(sent.bar / screen.bar, 1, 0.05);
   }
+  const Look exported = look_of({.use = Use::Export, .options = {.fontsize = 24}, .sent = {{}, picture}});
+  EXPECT_EQ(exported.values.pixelSize(), 32);
+  EXPECT_EQ(exported.pen(0), 1);
 }
 
 // Cut off by the edge of a selection, a number would read as another one.
@@ -461,8 +454,7 @@ TEST_F(Shapes, letters_on_paper_can_be_read) {
   EXPECT_NEAR(points(large, look_of(large).values.pixelSize()), g_layer_settings.Label_FontSize, 0.1);
 }
 
-// Box and letters of a text follow the picture's size. At the edge, texts and scale bars come in, and go back when that
-// is undone.
+// Their middle goes along, and their size; words stay level.
 TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   FakeWindow window({400, 300});
   window.set.EnsureLayer();
@@ -484,56 +476,13 @@ TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   EXPECT_EQ(text.points, before);
   const QTransform quarter(0, 1, -1, 0, 400, 0);  // its middle comes to 360, 110
   follow(quarter);
-  EXPECT_THAT(text.points, ElementsAre(PointD{200, 90}, PointD{400, 130}));
+  EXPECT_THAT(text.points, ElementsAre(PointD{260, 90}, PointD{460, 130}));
   follow(quarter.inverted());
   EXPECT_EQ(text.points, before);
   EXPECT_NEAR(height(), -16, 1e-9);
 
-  for (const int width : {205, 400}) {  // a crop that begins in the corner moves nothing
-    window.host.size.setWidth(width);
-    window.part.image_changed({.size = true});
-    EXPECT_EQ(text.points[1].x, std::min(210, width));
-  }
-
-  text.points = {{10, 20}, {390, 60}};
-  const QTransform crop = QTransform::fromTranslate(-100, 0);
-  follow(crop);
-  EXPECT_THAT(text.points, ElementsAre(PointD{0, 20}, PointD{380, 60}));
-  // Trimmed once more: the middle that is seen stays in the picture, though the text's own place goes. Then both go.
-  const QTransform trim = QTransform::fromTranslate(-150, 0), away = QTransform::fromTranslate(-250, 0);
-  for (const QTransform& change : {trim, away, away.inverted()}) follow(change);
-  EXPECT_THAT(text.points, ElementsAre(PointD{0, 20}, PointD{380, 60}));
-  for (const QTransform& change : {trim.inverted(), crop.inverted()}) follow(change);
-  EXPECT_EQ(text.points[0].x, 10);
-  // Too wide for the picture once that stands upright: smaller, and so it stays until there is room.
-  window.host.size = {300, 400};
-  const QTransform upright(0, 1, -1, 0, 300, 0), flip(-1, 0, 0, 1, 300, 0);
-  for (const QTransform& change : {upright, flip}) {
-    follow(change);
-    EXPECT_EQ(std::abs(text.points[1].x - text.points[0].x), 300);
-  }
-  follow(flip);
-  window.host.size = {400, 300};
-  follow(upright.inverted());
-  EXPECT_THAT(text.points, ElementsAre(PointD{10, 20}, PointD{390, 60}));
-  EXPECT_NEAR(height(), -16, 1e-9);
-  window.host.size = {300, 400};
-  follow(upright);
-  text.MoveBy({0, 20});
-  window.host.size = {400, 300};
-  follow(upright.inverted());
-  EXPECT_NEAR(height(), -16, 1e-9);  // also when it was moved meanwhile
-
-  Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 60e-6, 0));
-  const QTransform turn(0, 1, -1, 0, 300, -100);  // to 20, 260
-  follow(turn);
-  window.host.set_calibration(1e6);  // a live picture has its scale again after that
-  EXPECT_TRUE(QRectF(0, 0, 400, 300).contains(bar.LayOut(Look{}).drawing.bounds()));
-  EXPECT_EQ(bar.points[0].y, 260);
-  follow(turn.inverted());
-  EXPECT_THAT(bar.points, ElementsAre(PointD{360, 280}));
-  follow(trim.inverted());  // the part with the bar is cut off
-  EXPECT_TRUE(QRectF(0, 0, 400, 300).contains(bar.LayOut(Look{}).drawing.bounds()));
-  follow(trim);
-  EXPECT_THAT(bar.points, ElementsAre(PointD{360, 280}));
+  const Shape& bar = *window.set.AddShape(make_scalebar({360, 280}, 60e-6, 0));
+  follow(QTransform::fromTranslate(-100, 20));  // also over an edge
+  EXPECT_THAT(text.points, ElementsAre(PointD{-90, 40}, PointD{110, 80}));
+  EXPECT_THAT(bar.points, ElementsAre(PointD{260, 300}));
 }

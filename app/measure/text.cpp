@@ -53,13 +53,12 @@ class Text final : public Shape {
     logfont_.height *= by;
   }
 
+  // The words stay level.
   void Follow(const QTransform& moved) override {
-    const PointD half = (points[1] - points[0]) * 0.5;
-    PointD mid = middle(points[0], points[1]);
-    const double by =
-        level_.follow(mid, QRectF(QPointF(-half.x, -half.y), QPointF(half.x, half.y)).normalized(), moved, *this, true);
-    points = {snapped(mid - half * by), snapped(mid + half * by)};
-    Grow(by);
+    const PointD half = (points[1] - points[0]) * (0.5 * growth(moved));
+    Shape::Follow(moved);
+    const PointD mid = middle(points[0], points[1]);
+    points = {snapped(mid - half), snapped(mid + half)};
   }
 
   void GetPropertyRows(PropertyRows& rows) const override {
@@ -150,7 +149,6 @@ class Text final : public Shape {
  private:
   QString text_;
   LogFont logfont_;
-  LevelPlace level_;
   ColorRef color_;
   TextAlign format_;
 };

@@ -7,6 +7,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QStatusTipEvent>
 #include <QTemporaryDir>
@@ -177,26 +178,16 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
   EXPECT_EQ(g_current_tool, Cmd::ObjectSelect);
 }
 
-TEST_F(Tools, a_scale_bar_begins_in_the_lower_right_corner_of_what_is_seen) {
-  FakeWindow window({2000, 1500});
-  const auto enter = [](int pixels) {
-    QTimer::singleShot(0, [=] {
-      auto* const dialog = dynamic_cast<CScalebarpxdlg*>(QApplication::activeModalWidget());
-      ui::control<QSpinBox>(*dialog, "pixels")->setValue(pixels);
-      dialog->accept();
-    });
-  };
-  const auto add = [&](const QRectF& seen, int pixels) {
-    enter(pixels);
-    window.set.AddScaleBar(seen, nullptr);
-    return window.set.selection()[0]->points[0];
-  };
-  EXPECT_EQ(add({0, 0, 2000, 1500}, 200), (PointD{1840, 1440}));
-  enter(600);
-  EXPECT_TRUE(window.set.selection()[0]->EditProperties(nullptr));
-  EXPECT_LE(window.set.selection()[0]->points[0].x, 1700) << "all of it is to be seen";
-  EXPECT_GE(add({100, 100, 400, 300}, 1000).x, 500) << "too long for what is seen, but not cut off by the picture";
-  EXPECT_LT(window.set.selection()[0]->LayOut(Look{}).drawing.bounds().height(), 60);  // not as for the whole picture
+TEST_F(Tools, a_scale_bar_begins_in_the_middle_of_what_is_seen) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = plain(2000, 1500, 0), .zoom = {1, 1}});
+  view.horizontalScrollBar()->setValue(300);
+  QTimer::singleShot(0, [] { dynamic_cast<CScalebarpxdlg&>(*QApplication::activeModalWidget()).accept(); });
+  const auto command = std::ranges::find(measure_module().commands, Cmd::ScaleBar, &Command::id);
+  command->run({.id = Cmd::ScaleBar, .view = &view});
+  const PointD at = find_layer_set(&view)->selection().at(0)->points[0];
+  const QPointF seen = view.map().to_view(QPointF(at.x, at.y)) - QRectF(view.viewport()->rect()).center();
+  EXPECT_LE(seen.manhattanLength(), 1);
 }
 
 TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {
@@ -498,10 +489,7 @@ TEST_F(Tools, windows_keep_their_layers) {
   const ShapeGeometry none = get_selected_shape_geometry(&again);
   EXPECT_EQ(none.kind, kKindNone);
   CLayerSet& copy = *find_layer_set(&again);
-  const auto& part = *again.part<LayersPart>();
-  EXPECT_FALSE(part.takes_edit_command(Cmd::Copy));  // with nothing chosen it copies the picture
   copy.SelectAll();
-  EXPECT_TRUE(part.takes_edit_command(Cmd::Copy));
   EXPECT_EQ(get_selected_shape_geometry(&again).kind, kKindLine);
   // Exported with the picture: the line is there.
   const PackedDib picture = again.export_image();

@@ -65,7 +65,7 @@ class TwoCircles final : public Shape {
         AddTextRow(rows, lintavo_string(key) + '.' + QString::number(i + 1), r ? text(*r) : QString());
       }
     };
-    both("ids_layer_center", [&](Ring r) { return point_text(value(r.centre), f); });
+    both("ids_layer_center", [&](Ring r) { return point_text(value(r.centre)); });
     both("ids_layer_sheet3", [&](Ring r) { return number_text(2 * r.radius / f); });
     both("ids_layer_perimeter", [&](Ring r) { return number_text(2 * kPi * r.radius / f); });
     both("ids_layer_sheet4", [&](Ring r) { return number_text(kPi * r.radius * r.radius / (f * f)); });

@@ -327,8 +327,8 @@ TEST_F(Panes, properties_are_edited_by_value) {
   EXPECT_EQ(point->points[0], (PointD{100, 20}));
   EXPECT_EQ(grid.items(2)[0].number(), 100);
   const int size = item_of(grid, 0, lintavo_string("ids_layer_size"));
-  type(grid, 0, size, "4000");
-  EXPECT_EQ(grid.items(0)[static_cast<size_t>(size)].number(), 1000);
+  type(grid, 0, size, "40");
+  EXPECT_EQ(grid.items(0)[static_cast<size_t>(size)].number(), 16);
   const int label = item_of(grid, 0, lintavo_string("ids_layer_labeltype"));
   emit grid.edited(0, label, static_cast<int>(grid.items(0)[static_cast<size_t>(label)].options.size()) - 1);
   EXPECT_EQ(point->label, 0);

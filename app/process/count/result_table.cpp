@@ -63,9 +63,9 @@ SheetCell CountResultTable::cell(const CountResult& r, Column column) const {
     case Number:
       return average ? SheetCell{lintavo_string("ids_avg")} : SheetCell{QString::number(r.index), r.index};
     case Centre:
-      return {average ? QString() : measure::point_text({r.center_x * scale_, r.center_y * scale_}, 1 / scale_)};
+      return {average ? QString() : measure::point_text({r.center_x * scale_, r.center_y * scale_})};
     case Axes:
-      return {average ? QString() : measure::point_text({r.axis_a * scale_, r.axis_b * scale_}, 1 / scale_)};
+      return {average ? QString() : measure::point_text({r.axis_a * scale_, r.axis_b * scale_})};
     case Radius:
       return number(r.axis_a * scale_);
     case Area:
