@@ -110,13 +110,17 @@ struct Pane : PaneHost {
 };
 
 // Stands for the measurement layers.
-struct Layers : ViewPart {
+struct Layers : ViewPart, DrawnLayers {
   void image_changed(const ImageChange& change) override { point = change.moved.map(point); }
-  std::vector<uint8_t> save() const override { return drawn ? std::vector<uint8_t>{1, 2, 3} : std::vector<uint8_t>(); }
+  std::vector<uint8_t> save(QPoint) const override {
+    return drawn ? std::vector<uint8_t>{1, 2, 3} : std::vector<uint8_t>();
+  }
   Loaded load(std::span<const uint8_t> block) override {
     loaded = block.size() == 3;
     return loaded ? Loaded::Yes : Loaded::Damaged;
   }
+  std::vector<QStringList> print_rows() const override { return {}; }
+  bool takes_edit_commands() const override { return false; }
   QPointF point{200, 200};
   bool drawn = false, loaded = false;
 };

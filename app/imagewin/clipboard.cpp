@@ -22,7 +22,7 @@ constexpr const char* kInfoFormat = "application/x-picture-info";  // for the su
 // Other programs ask for a PNG, which Qt would take ten times as long to make while the windows stand still.
 class CopiedImage : public QMimeData {
  public:
-  CopiedImage(const QImage& image, NewImage as_it_is, Point32 of) : own(std::move(as_it_is)), place(of) {
+  CopiedImage(const QImage& image, NewImage as_it_is) : own(std::move(as_it_is)) {
     setImageData(image);
     const morvessa::Bytes info =
         morvessa::pack_info({.image = own.image, .info = own.info, .calibration = own.calibration});
@@ -32,7 +32,6 @@ class CopiedImage : public QMimeData {
 
   // For this program: with all levels of brightness, and with measurements that can be changed.
   const NewImage own;
-  const Point32 place;  // of the picture in that which was measured
 
  protected:
   QVariant retrieveData(const QString& format, QMetaType type) const override {
@@ -73,8 +72,9 @@ bool copy_image(CScopeView& view) {
     own.image = dib_copy_rect(own.image, part.x(), part.y(), part.width(), part.height());
     place = {part.x(), part.y()};
   }
-  if (image_part(own.image, copy.rect()) != copy) own.layers = view.save_layers();  // some are seen there
-  QGuiApplication::clipboard()->setMimeData(new CopiedImage(copy, std::move(own), place));
+  if (image_part(own.image, copy.rect()) != copy)
+    own.layers = view.save_layers({place.x, place.y});  // some are seen there
+  QGuiApplication::clipboard()->setMimeData(new CopiedImage(copy, std::move(own)));
   return true;
 }
 
@@ -87,9 +87,7 @@ void paste_image() {
   const QMimeData* const data = QGuiApplication::clipboard()->mimeData();
   const auto* const copied = dynamic_cast<const CopiedImage*>(data);  // by this program
   if (copied && copied->own.image) {
-    const Point32 place = copied->place;
-    CScopeView* const view = shell().open_image(copied->own);
-    if (view) view->tell_parts({.size = true, .moved = QTransform::fromTranslate(-place.x, -place.y)});
+    shell().open_image(copied->own);
     return;
   }
   const QByteArray info = data->data(kInfoFormat);

@@ -49,9 +49,11 @@ using ui::Answer;
 namespace {
 
 // Measurement layers of a given size; a red line over the picture; a preview in the image's own pixels until it ends.
-struct Layers : ViewPart {
+struct Layers : ViewPart, DrawnLayers {
   explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
-  std::vector<uint8_t> save() const override { return std::vector<uint8_t>(bytes, 7); }
+  std::vector<uint8_t> save(QPoint corner) const override {
+    return std::vector<uint8_t>(bytes, static_cast<uint8_t>(7 + corner.x()));
+  }
   Loaded load(std::span<const uint8_t> block) override {
     if (block[0] != 7) return Loaded::Damaged;
     bytes = block.size();
@@ -386,35 +388,21 @@ TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
 
 TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
   struct Camera : ViewPart {
-    explicit Camera(ViewHost& host) : host(host) {}
     bool can_grab() const override { return true; }
     bool grab(PackedDib& frame, CaptureInfo&, Point32& place) override {
       frame = plain(8, 6, 50);
       place = {30, 10};
       return true;
     }
-    void image_changed(const ImageChange& change) override {
-      x += static_cast<int>(change.moved.dx());
-      width = host.picture_size().width();
-    }
-    std::vector<uint8_t> save() const override { return {static_cast<uint8_t>(x), static_cast<uint8_t>(width)}; }
-    ViewHost& host;
-    int x = 34, width = 0;
-  };
-  struct Other : ViewPart {  // say, a dialog that ends when the live picture changes its size
-    void image_changed(const ImageChange&) override { ++changes; }
-    int changes = 0;
   };
   CScopeView& view = shell.new_frame(Live)->view();
   view.set_picture({100, 50}, [](QPainter&, const ViewMap&) {});
   std::vector<std::unique_ptr<ViewPart>> parts;
-  parts.push_back(std::make_unique<Camera>(view));
-  parts.push_back(std::make_unique<Other>());
+  parts.push_back(std::make_unique<Camera>());
   view.add_parts(std::move(parts));
+  layers(view).bytes = 1;
   ASSERT_TRUE(SaveWithOptions(view, path("a.zqf")));
-  EXPECT_EQ(view.part<Other>()->changes, 0);
-  EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(4, 8));  // texts find room there
-  EXPECT_THAT(view.save_layers(), ElementsAre(34, 100));
+  EXPECT_THAT(read(path("a.zqf")).layers, ElementsAre(37));
 }
 
 TEST_F(FileTest, the_frame_that_was_shown_is_saved_however_long_its_name_takes) {

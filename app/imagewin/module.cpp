@@ -30,10 +30,7 @@ State windowed(const Context&) {
 // Rows of a layer's shapes stand in higher floors and are asked after these. What Image Select chooses is the image.
 bool shapes(const Context& c) {
   if (!c.view || c.view->mode() == c.view->part<SelectionPart>()) return false;
-  for (const auto& part : c.view->parts()) {
-    if (part->takes_edit_commands()) return true;
-  }
-  return false;
+  return c.view->layers() && c.view->layers()->takes_edit_commands();
 }
 State mode_state(const Context& c, const ViewPart* part) {
   if (picture(c) == State::Disabled) return State::Disabled;

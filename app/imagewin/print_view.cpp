@@ -18,15 +18,6 @@ namespace {
 constexpr double kUnits = 96;
 constexpr int kGap = 8;
 
-// The measurements of all parts, titles first.
-std::vector<QStringList> table_rows(const CScopeView& view) {
-  std::vector<QStringList> rows;
-  for (const auto& part : view.parts()) {
-    for (QStringList& row : part->print_rows()) rows.push_back(std::move(row));
-  }
-  return rows;
-}
-
 // What each column needs; when that is more than the page has, with the painter's font made smaller: a cut number is
 // another one.
 std::vector<double> column_widths(QPainter& painter, const std::vector<QStringList>& rows, double page) {
@@ -108,7 +99,8 @@ bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions
   if (chosen) view.paint_picture(painter, {.use = ViewMap::Use::Print, .zoom = zoom, .origin = place.topLeft()});
   y = place.bottom() + kGap;
 
-  const std::vector<QStringList> rows = options.table && !g_astro_mode ? table_rows(view) : std::vector<QStringList>();
+  std::vector<QStringList> rows;  // titles first
+  if (options.table && !g_astro_mode && view.layers()) rows = view.layers()->print_rows();
   if (rows.size() > 1 && !rows[0].isEmpty()) {
     const std::vector<double> widths = column_widths(painter, rows, page.width());
     bool titles = true;

@@ -137,7 +137,7 @@ int SaveImageAs(CScopeView& view, const QString& path, const SaveOptions& option
   // its own.
   const UrEntry* const opened = view.number() == 0 ? view.history().at(0) : nullptr;
   if (is_grey8_dib(file.image) && !(opened && same_table(file.image, opened->image))) (void)dib_to_levels(file.image);
-  if (!g_astro_mode) file.layers = view.save_layers({place.x, place.y, file.image.width(), file.image.height()});
+  if (!g_astro_mode) file.layers = view.save_layers({place.x, place.y});
   file.kept = view.kept();
   file.calibration = view.calibration();
 

@@ -84,7 +84,7 @@ void CScopeView::SetImage(NewImage n) {
   d->each([](ViewPart& part) { part.image_changed({.size = true, .calibration = true}); });
   Loaded loaded = Loaded::Yes;
   if (!g_astro_mode && !n.layers.empty()) {
-    d->each([&](ViewPart& part) { loaded = std::max(loaded, part.load(n.layers)); });
+    if (DrawnLayers* const drawn = layers()) loaded = drawn->load(n.layers);
     const QTransform moved = d->kept ? turned(d->kept->orientation, picture_size()) : QTransform();
     if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   }

@@ -108,9 +108,9 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool finish_parts();  // false: one is busy
   void cancel_parts();
   void for_parts(const std::function<void(ViewPart&)>&);
-  void tell_parts(const ImageChange&);  // for a part that changes the picture beneath the others
-  std::vector<uint8_t> save_layers() const;
-  std::vector<uint8_t> save_layers(QRect part);  // as they stand in a snap of that part of the live picture
+  void tell_parts(const ImageChange&);                         // for a part that changes the picture beneath the others
+  DrawnLayers* layers() const { return part<DrawnLayers>(); }  // null: there can be none
+  std::vector<uint8_t> save_layers(QPoint corner = {}) const;  // see DrawnLayers; empty without them
   bool handling() const;  // a handler of a part is under way, perhaps with a dialog: the view must not be destroyed
 
   // ViewHost

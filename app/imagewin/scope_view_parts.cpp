@@ -47,27 +47,9 @@ void CScopeView::tell_parts(const ImageChange& change) {
   d->tell(change);
 }
 
-std::vector<uint8_t> CScopeView::save_layers() const {
-  for (const auto& part : d->parts) {
-    if (auto block = part->save(); !block.empty()) return block;
-  }
-  return {};
-}
-
-std::vector<uint8_t> CScopeView::save_layers(QRect part) {
-  const QSize whole = picture_size();
-  if (part.size() == whole) return save_layers();
-  const auto place = [&](QSize size, QPoint by) {
-    d->live_size = size;
-    for (const auto& layers : d->parts) {  // the others would take it for a change of the live picture
-      if (!layers->save().empty())
-        layers->image_changed({.size = true, .moved = QTransform::fromTranslate(by.x(), by.y())});
-    }
-  };
-  place(part.size(), -part.topLeft());
-  const std::vector<uint8_t> block = save_layers();
-  place(whole, part.topLeft());
-  return block;
+std::vector<uint8_t> CScopeView::save_layers(QPoint corner) const {
+  const DrawnLayers* const drawn = layers();
+  return drawn ? drawn->save(corner) : std::vector<uint8_t>();
 }
 
 void CScopeView::set_mode(ViewPart* part) {

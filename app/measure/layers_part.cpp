@@ -388,11 +388,20 @@ std::vector<QStringList> LayersPart::print_rows() const {
   return row_texts(set_);
 }
 
-std::vector<uint8_t> LayersPart::save() const {
+std::vector<uint8_t> LayersPart::save(QPoint corner) const {
   // What a dropped or deleted shape leaves behind is nobody's work: one layer without a name.
   const auto& layers = set_.layers();
   const bool nothing = layers.empty() || (layers.size() == 1 && layers[0]->name.isEmpty() && layers[0]->shapes.empty());
-  return nothing ? std::vector<uint8_t>() : set_.WriteBlob();
+  if (nothing) return {};
+  const auto move = [&](QPoint by) {
+    for (const auto& layer : layers) {
+      for (const auto& shape : layer->shapes) shape->Follow(QTransform::fromTranslate(by.x(), by.y()));
+    }
+  };
+  if (!corner.isNull()) move(-corner);
+  std::vector<uint8_t> block = set_.WriteBlob();
+  if (!corner.isNull()) move(corner);
+  return block;
 }
 
 Loaded LayersPart::load(std::span<const uint8_t> blob) {

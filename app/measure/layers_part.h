@@ -8,7 +8,7 @@ namespace measure {
 extern Cmd g_current_tool;  // the same in all windows; None: none yet
 
 // The tools that draw differ only in the shape that they begin.
-class LayersPart final : public ViewPart {
+class LayersPart final : public ViewPart, public DrawnLayers {
  public:
   explicit LayersPart(ViewHost& host);
   ~LayersPart() override;
@@ -27,7 +27,7 @@ class LayersPart final : public ViewPart {
   void image_changed(const ImageChange&) override;
   std::vector<QStringList> print_rows() const override;
   bool finish() override;
-  std::vector<uint8_t> save() const override;
+  std::vector<uint8_t> save(QPoint corner = {}) const override;
   Loaded load(std::span<const uint8_t>) override;
   void mode_ended() override;
   bool takes_edit_commands() const override { return set_.current() != nullptr; }
