@@ -187,6 +187,21 @@ TEST(Histogram, counts_alike_at_every_depth) {
   }
 }
 
+TEST_F(Graphs, the_surface_plot_takes_back_numbers_out_of_range) {
+  run(open(places()), Cmd::SurfacePlot, [](ui::Dialog& dialog) {
+    auto* const scale = ui::control<QAbstractSpinBox>(dialog, "scale");
+    for (const auto& [typed, left] : {std::pair("5", "5"), {"50", "5.0"}, {"", "5.0"}}) {
+      scale->selectAll();
+      QTest::keyClick(scale, Qt::Key_Backspace);
+      QTest::keyClicks(scale, typed);
+      QFocusEvent leave(QEvent::FocusOut);
+      QApplication::sendEvent(scale, &leave);
+      EXPECT_EQ(scale->text(), left);
+    }
+    dialog.reject();
+  });
+}
+
 TEST_F(Graphs, the_histogram_tells_levels_and_bands) {
   run(open(places()), Cmd::Histogram, [](ui::Dialog& dialog) {
     QWidget* const graph = ui::control(dialog, "graph");

@@ -9,6 +9,7 @@ class CSurface : public QWidget {
   explicit CSurface(const PackedDib&, QWidget* parent = nullptr);
 
   int levels() const { return relief_.levels; }
+  const ReliefView& seen() const { return view_; }
   void set_colours(std::vector<ColorRef>);  // one for each level
   void set_background(const QColor&);
   void set_scale(float);  // and the offset that keeps the relief in the middle

@@ -15,17 +15,24 @@ CSurfaceDlg::CSurfaceDlg(QWidget* parent, const PackedDib& image) : Named(parent
   constexpr ReliefView kOpening;
   auto* const plot = add<CSurface>("plot", image);
   auto* const side = new QFormLayout;
-  const auto add_number = [&](const char* name, int minimum, int maximum, void (CSurface::*set)(float)) {
+  const auto add_number = [&](const char* name, int minimum, int maximum, void (CSurface::*set)(float),
+                              float ReliefView::*shown) {
     auto* const box = add<ui::NumberBox>(name, 10 * minimum, 10 * maximum, 1);  // steps of a tenth
     side->addRow(label(box), box);
+    const auto good = [=] {
+      const auto value = ui::read_float(box);
+      return value >= minimum && value <= maximum;
+    };
     connect(box, &ui::NumberBox::edited, plot, [=] {
-      const double value = ui::read_float(box).value_or(NAN);
-      if (value >= minimum && value <= maximum) (plot->*set)(static_cast<float>(value));
+      if (good()) (plot->*set)(static_cast<float>(*ui::read_float(box)));
+    });
+    connect(box, &ui::NumberBox::entered, plot, [=] {
+      if (!good()) box->set_number(std::lround(10 * plot->seen().*shown));
     });
     return box;
   };
-  ui::NumberBox* const scale = add_number("scale", 0, 10, &CSurface::set_scale);
-  ui::NumberBox* const offset = add_number("offset", -5, 5, &CSurface::set_offset);
+  ui::NumberBox* const scale = add_number("scale", 0, 10, &CSurface::set_scale, &ReliefView::scale);
+  ui::NumberBox* const offset = add_number("offset", -5, 5, &CSurface::set_offset, &ReliefView::offset);
   auto* const background = add<ui::CColorButton>("background");
   background->set_color(make_color(16, 65, 175));
   side->addRow(label(background), background);
