@@ -51,7 +51,8 @@ typedef struct IQuorlanImpl* HQuorlan;  // one open stream, from Quorlan_Open to
 // a camera is opened.
 #define QUORLAN_SWITCH_OWN_STACK 4u
 
-// Events of the pull modes: first argument of the event callback, w of the window message.
+// Events of the pull modes: first argument of the event callback, w of the window message. None tells the end of a
+// stream: only the image callback does.
 #define QUORLAN_EVENT_PARA 1u   // a camera parameter changed; parameter or l: its id
 #define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
 
@@ -201,6 +202,7 @@ typedef void (*QUORLAN_CAPTURE_CALLBACK)(int result, const void* data, size_t le
      which returns when the file is finished. S_FALSE: nothing was being written, or not to the end, since     \
      the camera was lost or the disk is full (then an MP4 file can't be played). */                            \
   F(HRESULT, Quorlan_Record, (HQuorlan stream, const QuorlanChar* path))                                       \
+  /* A still image; the stream may be stopped. */                                                              \
   F(HRESULT, Quorlan_Capture, (HQuorlan stream, QUORLAN_CAPTURE_CALLBACK done, void* ctx))
 
 #ifdef __cplusplus
