@@ -7,17 +7,18 @@
 #include "camlib/models/registers.h"
 #include "camlib/models/sensor.h"
 
-// Where a sensor has what.
+// A sensor's registers for exposure and gain, and how gains are written.
 struct DirectCmosSensor {
   uint16_t exposure;  // register: exposed lines
-  // For exposures of more lines: the register with the upper bits, or that with which the lines become longer.
+  // Exposures of more than 65535 lines need a second register: exposure_high takes the upper bits of their number, or
+  // line makes the lines longer. A sensor has one of the two, or none.
   uint16_t exposure_high = 0, line = 0;
-  // Register of the first colour's gain, and how far it is to the next of the four. Sensors with one gain for all write
-  // it themselves.
+  // Register of the first colour's gain, and the distance to those of the other three. 0: the sensor has one gain for
+  // all colours, and its class writes it.
   uint16_t gain = 0, next_gain = 0;
   uint16_t (*gain_code)(uint32_t percent) = nullptr;
-  double second = 1, third = 1;  // what these colours get times the gain of the others
-  uint16_t gain_base = 0;        // comes to the codes
+  double second = 1, third = 1;  // factors on the gain of the second and third colour
+  uint16_t gain_base = 0;        // added to each code
   // The line timing belongs to the window: after a change of speed both are written before the next frame.
   bool timing_with_window = false;
 };
@@ -46,7 +47,8 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   void LoadRegisterTable(std::initializer_list<Reg> table);  // a pause of 0 is none
   bool WaitForSensor(uint16_t reg, uint16_t identity, uint16_t mask, int reads, uint32_t pause);
   void RewriteTiming() { SetSpeed(speed(), true); }
-  // The same after a change of the mode. A still is read at the slowest speed, and exposed after this pause.
+  // Writes line timing and exposure after a change of the mode. Stills are read at the slowest speed; the pause, in
+  // milliseconds, lies between the two.
   void SwitchTiming(bool still, uint32_t pause = 0);
   // The length of a line, in clocks, has just been written, where sensor_.line holds clocks / step + offset.
   void KeepLine(int clocks, int step = 1, int offset = 0);

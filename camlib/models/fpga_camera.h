@@ -7,7 +7,7 @@
 #include "camlib/models/exposure.h"
 #include "camlib/models/registers.h"
 
-// Where a sensor has what. 0: nowhere.
+// A sensor's registers. 0: it has none for this.
 struct FpgaSensor {
   uint16_t hold = 0;  // what is written between 1 and 0 takes effect together
   uint16_t shutter;
@@ -63,10 +63,10 @@ class FpgaCamera : public PLHlperBase {
   virtual void WriteFrameLength(uint32_t lines);
   void WriteFpgaWindow(int width, int height, int x, int y);
   void RewriteTiming() { SetSpeed(speed(), true); }  // line length and exposure, after what they depend on has changed
-  // The same after a change of the mode. A still gets the lines of this speed level, and is as bright as the live
-  // picture, whose pixels gather live_light where its own gather still_light.
+  // Writes line length and exposure after a change of the mode. A still is read at this speed level. Its exposure is
+  // that of the live picture times live_light / still_light, which makes up for binning: both are equally bright.
   void SwitchTiming(bool still, uint16_t level, int live_light = 1, int still_light = 1);
-  void CloseGate(uint32_t pause = 0);  // twice, with a pause between
+  void CloseGate(uint32_t pause = 0);  // writes it twice, this many milliseconds apart
   void OpenGate(uint32_t pause = 0);
 
   // For the hooks of the transport: NormalizeRoi and WriteRoi

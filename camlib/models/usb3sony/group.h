@@ -20,7 +20,7 @@ struct SonySpeed {
 // What members with the same sensor differ in, beside their records.
 struct SonyMember {
   uint16_t identity = 0;  // of the FPGA; 0: it isn't asked for it
-  bool late = false;      // the FPGA takes its time, and the board has a version
+  bool late = false;      // the FPGA starts slowly, and the board tells its version
   FpgaRegion region{};
   std::span<const SonySpeed> speeds{};  // by level; empty: the sensor's program knows
 };
