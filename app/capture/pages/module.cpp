@@ -32,7 +32,7 @@ constexpr PageRow kPages[] = {
     {-1, 2, "ids_autocapture", make<CAutoastroPage>},
     {-1, 4, "ids_target", make<CTargetPage>},
     {-1, 6, "ids_videooverlay", make<CMarkerTxtPage>},
-    {5, 7, "ids_capture", make<CVideoMsicPage>},
+    {5, -1, "ids_capture", make<CVideoMsicPage>},
 };
 // clang-format on
 

@@ -2,7 +2,6 @@
 
 #include <QVBoxLayout>
 
-#include "app/base/app_state.h"
 #include "app/capture/live_overlay.h"
 #include "app/capture/setting_keys.h"
 #include "dovrin/dovrin.h"
@@ -11,14 +10,13 @@ CVideoMsicPage::CVideoMsicPage() {
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(markers_ = add_check("markers", marker_get_captureafter()));
   rows->addWidget(measurements_ = add_check("measurements", kSnapWithMeasurements.read()));
-  measurements_->setVisible(!g_astro_mode);  // there are none
   rows->addWidget(grid_ = add_check("grid", kSnapWithGrid.read()));
   localise("IDD_VIDEOMISC");
 }
 
 bool CVideoMsicPage::apply() {
   markers().put_into_captures(markers_->isChecked());
-  if (!g_astro_mode) kSnapWithMeasurements.write(measurements_->isChecked());
+  kSnapWithMeasurements.write(measurements_->isChecked());
   kSnapWithGrid.write(grid_->isChecked());
   return true;
 }
