@@ -15,6 +15,16 @@ constexpr size_t kFileHeader = 14;
 // this tag end the file.
 constexpr std::string_view kInfoTag = "zqIN";
 
+Bytes info_behind(const ImageFile& file) {
+  const Bytes info = pack_info(file);
+  if (info.empty()) return {};
+  platform::ByteWriter out;
+  out.bytes(info);
+  out.u32(static_cast<uint32_t>(info.size()));
+  out.text8(kInfoTag);
+  return out.take();
+}
+
 void read_info(std::span<const uint8_t> bytes, ImageFile& file) {
   const size_t ending = 4 + kInfoTag.size();
   if (bytes.size() < ending) return;
@@ -108,7 +118,6 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
 
   // Masks stand behind the usual header, or inside a longer one at the same place.
   const auto masks = in.bytes(masked ? kMasksSize : 0);
-  file.holds_more = masked && header.biSize >= 56 && in.u32() != 0;  // transparency
   const size_t table_at = std::max(kFileHeader + header.biSize, masked ? kFileHeader + sizeof header + kMasksSize : 0);
   const size_t entry_size = header.biSize == kOldestHeader ? 3 : 4;
   // Some writers leave a gap before the rows, or a shorter table than they tell, or don't say where the rows are.
@@ -126,6 +135,7 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
 
   // Header, table and rows as one block. Usually the file has them so.
   Bytes joined;
+  const bool own_header = header.biSize == sizeof header && (bits <= 8 || bits == 24);
   if (runs || header.biSize < sizeof header || rows_at != table_at + 4 * entries ||
       (header.biClrUsed ? header.biClrUsed != entries : entries != (bits > 8 ? 0 : size_t{1} << bits))) {
     if (rows_size > platform::memory_available() / 2) return refuse(error, kNoMemory);
@@ -144,6 +154,7 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   file.image = PackedDib::import(joined.empty() ? bytes.subspan(kFileHeader) : joined);
   if (!file.image) return refuse(error, kDamaged);
   read_info(rows, file);
+  file.holds_more = !own_header || !joined.empty() || !std::ranges::equal(rows.subspan(rows_size), info_behind(file));
   return true;
 }
 
@@ -155,12 +166,7 @@ Bytes encode_bmp(const ImageFile& file, const SaveOptions&, std::string& error) 
   memcpy(&info_header, image.block().data(), sizeof info_header);
   info_header.biClrUsed = static_cast<uint32_t>(colours_to_write(view));
   const size_t table = size_t{4} * info_header.biClrUsed, before = kFileHeader + sizeof info_header + table;
-  platform::ByteWriter ending;
-  if (const Bytes info = pack_info(file); !info.empty()) {
-    ending.bytes(info);
-    ending.u32(static_cast<uint32_t>(info.size()));
-    ending.text8(kInfoTag);
-  }
+  const Bytes ending = info_behind(file);
   const size_t size = before + info_header.biSizeImage + ending.size();
   if (size > UINT32_MAX) return refuse(error, kNoMemory), Bytes();
   platform::ByteWriter header;
@@ -173,7 +179,7 @@ Bytes encode_bmp(const ImageFile& file, const SaveOptions&, std::string& error) 
   Bytes out = header.take();
   out.reserve(size);
   out.insert(out.end(), view.rows, view.rows + info_header.biSizeImage);
-  out.insert(out.end(), ending.data().begin(), ending.data().end());
+  out.insert(out.end(), ending.begin(), ending.end());
   return out;
 }
 

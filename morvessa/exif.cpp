@@ -129,38 +129,26 @@ void put_maker_note(const KeptData& kept, platform::ByteWriter& out) {
   out.zeros(out.size() & 1);
 }
 
-static Bytes block_of(const ImageFile& file, const KeptData& kept) {
-  TagDirectory main(kept.main.big_endian());
-  platform::ByteWriter out(main.big_endian());
-  out.text8(main.big_endian() ? "MM" : "II");
-  out.u16(42);
-  out.u32(0);  // where the main directory stands
-  put_maker_note(kept, out);
-  const ExifParts parts = exif_parts(file.info, kept, static_cast<uint32_t>(out.size()));
-  out.bytes(parts.bytes);
-  if (const Point32 metre = file.image.resolution(); metre.x > 0 && metre.y > 0 && !kept.main.empty()) {
-    main.ratios(282, {{static_cast<uint32_t>(metre.x), 100}});
-    main.ratios(283, {{static_cast<uint32_t>(metre.y), 100}});
-    main.shorts(296, {3});
-  }
-  main.values_of(kept.main);
-  describe(main, file.info, parts);
+Bytes exif_block(const CaptureInfo& info) {
+  constexpr uint32_t kHeader = 8;
+  const ExifParts parts = exif_parts(info, {}, kHeader);
+  TagDirectory main;
+  describe(main, info, parts);
   if (main.empty()) return {};
-  const auto at = static_cast<uint32_t>(out.size());
+  const auto at = static_cast<uint32_t>(kHeader + parts.bytes.size());
+  platform::ByteWriter out;
+  out.text8({"II*\0", 4});
+  out.u32(at);
+  out.bytes(parts.bytes);
   main.write(out, at);
-  out.put_u32(4, at);
   return out.take();
 }
 
-Bytes exif_block(const ImageFile& file, size_t most) {
-  KeptData kept = kept_of(file);
-  if (most < SIZE_MAX) kept.main.erase(kCaptions);
-  for (size_t widest = most;; widest /= 2) {
-    for (TagDirectory* tags : {&kept.main, &kept.exif, &kept.gps})
-      tags->erase_if([widest](uint16_t, size_t size) { return size > widest; });
-    Bytes block = block_of(file, kept);
-    if (block.size() <= most || widest == 0) return block;
-  }
+void read_exif(std::span<const uint8_t> block, ImageFile& file) {
+  KeptData tags;
+  keep_tags(block, tags);
+  file.kept = std::make_shared<KeptData>(KeptData{.orientation = tags.orientation});
+  if (file.info == CaptureInfo{}) file.info = info_of(tags);
 }
 
 CaptureInfo info_of(const KeptData& kept) {

@@ -22,11 +22,11 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
 void put_maker_note(const KeptData&, platform::ByteWriter& out);
 // The main directory's own share, and where those two stand.
 void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts&);
-// All of it with a header of its own, as JPEG and PNG carry it; empty when nothing is known. most: bytes, for JPEG,
-// where captions have their own place; the largest values of what was kept are left out until the rest fits.
-Bytes exif_block(const ImageFile& file, size_t most = SIZE_MAX);
-
-CaptureInfo info_of(const KeptData&);  // the way back, from files of other programs
+// All of it with a header of its own, as JPEG and PNG carry it; empty when nothing is known.
+Bytes exif_block(const CaptureInfo&);
+// The way back, from files of other programs: how the picture lies and, unless `info` is known already, who took it.
+void read_exif(std::span<const uint8_t> block, ImageFile&);
+CaptureInfo info_of(const KeptData&);
 std::string text_in(const TagDirectory&, uint16_t tag);
 
 }  // namespace morvessa

@@ -133,16 +133,69 @@ bool contains(const Bytes& file, std::string_view part) {
   return !std::ranges::search(file, part).empty();
 }
 
-TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
+TEST(ForeignFiles, WhatTheSuiteWritesHoldsNoMore) {
+  const Encoder encoders[] = {encode_bmp, encode_jpeg, encode_png, encode_tiff, encode_fits, encode_container};
+  const SaveOptions options[] = {{},
+                                 {.quality = 50, .fits_compression = FitsCompression::Rice},
+                                 {.container = ContainerVariant::Bitmap, .fits_compression = FitsCompression::Gzip},
+                                 {.container = ContainerVariant::Jpeg, .fits_compression = FitsCompression::Hcompress}};
+  for (const Encoder encode : encoders) {
+    for (const auto& [bits, table] : {std::pair{1, false}, {1, true}, {4, true}, {8, false}, {8, true}, {24, false}}) {
+      for (const bool known : {false, true}) {
+        ImageFile own{.image = test_image(40, 30, bits, table)};
+        if (table) own.image.set_colours(bits == 8 ? 100 : 2);
+        if (known) {
+          own.info = full_info();
+          own.info.date_original = "2024-03-05T06:07:08.123+01:00";
+          own.image.set_resolution({11811, 11811});
+          own.calibration = 254000.5;
+          own.layers = {1, 2, 3};
+        }
+        for (const SaveOptions& o : options) {
+          std::string error;
+          EXPECT_FALSE(opened(encode(own, o, error)).holds_more)
+              << std::ranges::find(encoders, encode) - encoders << ' ' << bits << table << known << &o - options;
+        }
+      }
+    }
+  }
+}
+
+TEST(ForeignFiles, WhateverTheSuiteDoesNotWriteHoldsMore) {
+  std::string error;
+  const ImageFile own{.image = test_image(8, 6, 24), .info = {.model = "M"}, .layers = {1, 2, 3}};
+  const Bytes jpeg = encode_jpeg(own, {}, error), png = encode_png(own, {}, error), bmp = encode_bmp(own, {}, error);
+  const auto with_more_behind = [](Bytes bytes) {
+    bytes.insert(bytes.end(), 8, 'x');
+    return bytes;
+  };
+  const auto changed = [](Bytes bytes, std::string_view from, std::string_view to) {
+    std::ranges::copy(to, std::ranges::search(bytes, from).begin());
+    return bytes;
+  };
+  const Bytes files[] = {
+      with_marker(jpeg, 0xFE, "a comment", {}),
+      with_marker(jpeg, 0xE2, {"ICC_PROFILE\0\1\1", 14}, Bytes(200)),
+      with_marker(encode_jpeg({.image = own.image}, {}, error), 0xE1, {"Exif\0\0", 6}, test_exif()),
+      changed(jpeg, "ZQFI", "XXXX"),                                      // now the EXIF data is somebody else's
+      changed(jpeg, {"JFIF\0\1\1\0\0\1", 10}, {"JFIF\0\1\1\0\0\2", 10}),  // pixels twice as high as wide
+      with_more_behind(jpeg),
+      with_chunk(png, "tEXt", Bytes(8, 'x')),
+      with_more_behind(png),
+      png_of(row_of(1, false, 16, true), 16, PNG_COLOR_TYPE_GRAY),
+      png_of(row_of(3, true, 8, true), 8, PNG_COLOR_TYPE_RGB_ALPHA),
+      with_more_behind(bmp),
+      test_bmp(40, 32, 0, Bytes(32)),
+      changed(encode_container(own, {}, error), "LAYR", "MORE")};
+  for (const Bytes& file : files) EXPECT_TRUE(opened(file).holds_more) << &file - files;
+  EXPECT_FALSE(opened(png_of(row_of(3, false, 8, true), 8, PNG_COLOR_TYPE_RGB)).holds_more);  // another program's
+}
+
+TEST(ForeignFiles, TiffAndFitsFilesWithMoreThanTheirPictureSaySo) {
   ImageFile own;
   own.image = test_image(8, 8, 24);
   own.info = full_info();
-  own.info.date_original = "2024-03-05T06:07:08.123+01:00";
   std::string error;
-  for (const Encoder encode : {encode_bmp, encode_jpeg, encode_png, encode_tiff, encode_fits, encode_container}) {
-    for (const FitsCompression packing : {FitsCompression::None, FitsCompression::Rice})
-      EXPECT_FALSE(opened(encode(own, {.fits_compression = packing}, error)).holds_more);
-  }
   const auto changed = [&](Encoder encode, std::string_view from, std::string_view to) {
     Bytes bytes = encode(own, {}, error);
     std::ranges::copy(to, std::ranges::search(bytes, from).begin());
@@ -150,9 +203,6 @@ TEST(ForeignFiles, OnlyFilesWithMoreThanTheirPictureSaySo) {
   };
   for (const char* word : {"BAYERPAT=", "MAGZERO =", "FILTER  =", "HISTORY  "})
     EXPECT_TRUE(opened(changed(encode_fits, "OBJECT  =", word)).holds_more) << word;
-  const ImageFile photograph = opened(changed(encode_jpeg, "ZQFI", "XXXX"));  // now the EXIF data is somebody else's
-  EXPECT_FALSE(photograph.holds_more);
-  EXPECT_EQ(photograph.info.date_original, own.info.date_original);
   EXPECT_TRUE(opened(test_tiff({1, 2, 3}, 3, 8, SAMPLEFORMAT_UINT, 0, 2)).holds_more);
 }
 
@@ -190,48 +240,6 @@ TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {
 ImageFile cropped(ImageFile file) {
   file.kept = reshaped(file.kept);
   return file;
-}
-
-// Photographers' texts stay with any picture, places in it go with its shape.
-TEST(ForeignFiles, JpegKeepsWhatIsTrue) {
-  std::string error;
-  const Bytes plain = encode_jpeg({.image = test_image(6, 4, 24)}, {}, error);
-  const std::string xmp =
-      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
-      "<r:Description r:about='' xmlns:tiff='http://ns.adobe.com/tiff/1.0/' tiff:Orientation='6' "
-      "xmlns:dc='http://purl.org/dc/elements/1.1/' xmlns:mp='http://ns.microsoft.com/photo/1.2/'>"
-      "<dc:title><r:Alt><r:li xml:lang='de'>Ann</r:li></r:Alt></dc:title><mp:Regions>face</mp:Regions>"
-      "</r:Description></r:RDF></x:xmpmeta>";
-  const std::string_view caption{"8BIM\x04\x04\0\0\0\0\0\3cap\0", 16}, small{"8BIM\x04\x0C\0\0\0\0\0\4tiny", 16};
-  const auto file_of = [&](Bytes exif) {
-    Bytes bytes = with_marker(plain, 0xFE, "a comment", {});
-    bytes = with_marker(bytes, 0xE2, {"ICC_PROFILE\0\1\1", 14}, test_profile());
-    bytes = with_marker(bytes, 0xE1, {"http://ns.adobe.com/xap/1.0/\0", 29}, Bytes(xmp.begin(), xmp.end()));
-    bytes = with_marker(bytes, 0xED, {"Photoshop 3.0\0", 14}, {});
-    bytes.insert(bytes.begin() + 20, caption.begin(), caption.end());
-    bytes.insert(bytes.begin() + 20, small.begin(), small.end());
-    bytes[5] += 32;
-    return with_marker(with_marker(bytes, 0xE7, "phone", {}), 0xE1, {"Exif\0\0", 6}, exif);
-  };
-  const Bytes turned = test_exif();
-  Bytes upright = turned;
-  upright[31] = 1;
-  const ImageFile as_it_was = opened(file_of(upright)), stands = opened(file_of(turned));
-  EXPECT_EQ(stands.image.width(), 4);
-  EXPECT_EQ(stands.info.model, "X");
-  for (const auto& [file, same_shape] : {std::pair(as_it_was, true), {cropped(as_it_was), false}, {stands, false}}) {
-    EXPECT_FALSE(file.holds_more);
-    const Bytes saved = encode_jpeg(file, {}, error);
-    for (const std::string_view part : {"a comment", "Ann", "lang=", "cap", "the note"})
-      EXPECT_TRUE(contains(saved, part)) << part;
-    for (const std::string_view part : {"face", "phone"}) EXPECT_EQ(contains(saved, part), same_shape) << part;
-    EXPECT_FALSE(contains(saved, "tiny"));  // the picture as it was
-    EXPECT_TRUE(contains(encode_png(file, {}, error), "cap"));
-    const ImageFile again = opened(saved);
-    EXPECT_EQ(again.image.width(), file.image.width());
-    EXPECT_EQ(again.kept->profile, test_profile());
-    EXPECT_EQ(again.kept->exif.find(kMakerNote).at, kNoteAt);
-  }
 }
 
 // Some programs make a picture smaller and keep what they don't know.
@@ -277,48 +285,6 @@ TEST(ForeignFiles, XmpNestedWithoutEndHoldsNothingUp) {
     for (int i = 0; i < 1'000'000; ++i) kept.xmp.insert(kept.xmp.end(), tag.begin(), tag.end());
   }
   EXPECT_TRUE(reshaped(std::make_shared<KeptData>(kept))->xmp.empty());
-}
-
-// Many cameras tell the dots per inch in the EXIF block alone.
-TEST(ForeignFiles, JpegKeepsDotsPerInch) {
-  std::string error;
-  KeptData kept;
-  kept.main.ratios(282, {{300, 1}});
-  const ImageFile photograph{.image = test_image(6, 4, 24), .kept = std::make_shared<KeptData>(kept)};
-  EXPECT_EQ(opened(encode_jpeg(photograph, {}, error)).kept->main.find(282).type, 5);
-}
-
-TEST(ForeignFiles, JpegWithFurtherPicturesOrAFilm) {
-  std::string error;
-  const Bytes plain = encode_jpeg({.image = test_image(6, 4, 24)}, {}, error);
-  for (const auto& [kind, more] : {std::pair<uint8_t, bool>{1, false}, {0, false}, {2, true}}) {  // 1: a preview
-    const Bytes index{'M', 'M', 0, 42, 0, 0, 0,    8, 0, 1, 0xB0, 2, 0, 7, 0, 0, 0, 16, 0, 0, 0,
-                      26,  0,   0, 0,  0, 0, kind, 0, 1, 0, 0,    0, 0, 0, 0, 0, 0, 0,  0, 0, 0};
-    EXPECT_EQ(opened(with_marker(plain, 0xE2, {"MPF\0", 4}, index)).holds_more, more);
-  }
-  Bytes film = plain;
-  film.insert(film.end(), {0, 0, 0, 8, 'f', 't', 'y', 'p'});
-  EXPECT_TRUE(opened(film).holds_more);
-}
-
-TEST(ForeignFiles, PngKeepsWhatIsTrue) {
-  std::string error;
-  const Bytes plain = encode_png({.image = test_image(6, 4, 24)}, {}, error);
-  const std::string_view text{"Desc\0Slide 7", 12};
-  Bytes bytes = with_chunk(plain, "tEXt", Bytes(text.begin(), text.end()));
-  bytes = with_chunk(with_chunk(bytes, "iDOT", Bytes(28)), "eXIf", test_exif());
-  ImageFile file = opened(with_chunk(bytes, "iCCP", packed_profile()));
-  EXPECT_FALSE(file.holds_more);
-  EXPECT_EQ(file.image.width(), 4);
-  const Bytes saved = encode_png(file, {}, error);
-  EXPECT_TRUE(contains(saved, text));
-  EXPECT_FALSE(contains(saved, "iDOT"));
-  EXPECT_EQ(opened(saved).info.model, "X");
-  for (const auto encode : {encode_jpeg, encode_container})  // in another type too
-    EXPECT_EQ(opened(encode(file, {}, error)).kept->profile, test_profile());
-  file.image = test_image(6, 4, 8);  // made grey meanwhile
-  EXPECT_TRUE(opened(encode_jpeg(file, {}, error)).kept->profile.empty());
-  EXPECT_TRUE(opened(with_chunk(plain, "abCd", {1})).holds_more);
 }
 
 // A file of the suite's own with further tags, which go before its own ones.
@@ -374,13 +340,24 @@ TEST(ForeignFiles, ATiffWithAForeignTagOrMoreBehindThePictureHoldsMore) {
 
 // Some programs write them into the main directory.
 TEST(ForeignFiles, ExposureAndDateAreFoundAmongTheOtherTags) {
-  const ImageFile file = opened(tiff_with([](TagDirectory& main) {
+  std::string error;
+  const ImageFile plain{.image = test_image(6, 4, 24)};
+  const auto add = [](TagDirectory& main) {
     main.ratios(33434, {{1, 50}});
     main.text(36867, "2024:03:05 06:07:08");
-  }));
-  EXPECT_EQ(file.info.date_original, "2024-03-05T06:07:08");
-  EXPECT_EQ(file.info.exposure_scale, 50);
-  EXPECT_TRUE(file.holds_more);
+  };
+  TagDirectory main(true);
+  add(main);
+  platform::ByteWriter exif(true);
+  exif.text8({"MM\0*\0\0\0\10", 8});
+  main.write(exif, 8);
+  for (const Bytes& bytes :
+       {tiff_with(add), with_marker(encode_jpeg(plain, {}, error), 0xE1, {"Exif\0\0", 6}, exif.data()),
+        with_chunk(encode_png(plain, {}, error), "eXIf", exif.data())}) {
+    const ImageFile file = opened(bytes);
+    EXPECT_EQ(file.info.date_original, "2024-03-05T06:07:08");
+    EXPECT_EQ(file.info.exposure_scale, 50);
+  }
 }
 
 TEST(ForeignFiles, APictureMadeOfARawFrameIsNoRawFrame) {
@@ -493,7 +470,7 @@ TEST(ForeignFiles, PngWithDeepSamplesTransparencyAndInterlacing) {
         std::string error;
         ASSERT_TRUE(Morvessa_OpenMemory(bytes, file, error)) << error;
         expect_grey(file.image, 8 * colours, alpha);
-        EXPECT_EQ(file.holds_more, alpha || bits == 16);
+        EXPECT_EQ(file.holds_more, alpha || bits == 16 || interlace);
       }
     }
   }

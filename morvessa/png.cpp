@@ -54,49 +54,16 @@ struct Reader {
   png_infop info = nullptr;
 };
 
-// ---- What stands beside the picture
-
-// Texts and meaning of the colours: they stay true. The others are written anew, or tell of the samples, rows and place
-// that the picture had in the old file.
-constexpr std::string_view kTrue[] = {"tEXt", "zTXt", "iTXt", "gAMA", "cHRM", "sRGB", "cICP", "mDCV", "cLLI"};
-constexpr std::string_view kRenewed[] = {"IHDR", "PLTE", "IDAT", "IEND", "tRNS", "pHYs", "sBIT", "bKGD", "hIST",
-                                         "tIME", "sPLT", "iDOT", "caNv", "vpAg", "orNT", "oFFs", "caBX"};
-constexpr std::string_view kXmpName{"XML:com.adobe.xmp\0\0\0\0\0", 22};  // as it is, in no language
-constexpr size_t kLargestProfile = 16 << 20;
-
-// Behind its name, which ends in a zero, and the way it is packed, of which there is one. Empty: damaged.
-Bytes unpack_profile(std::span<const uint8_t> chunk) {
-  const auto name = static_cast<size_t>(std::ranges::find(chunk, 0) - chunk.begin());
-  if (name + 2 >= chunk.size()) return {};
-  const auto packed = chunk.subspan(name + 2);
-  Bytes profile(std::min(kLargestProfile, packed.size() * 1032));
-  uLongf size = profile.size();
-  if (uncompress(profile.data(), &size, packed.data(), packed.size()) != Z_OK) return {};
-  profile.resize(size);
-  profile.shrink_to_fit();  // it is kept as long as the picture
-  return profile;
-}
-
-Bytes pack_profile(const Bytes& profile) {
-  constexpr std::string_view kName{"ICC profile\0\0", 13};
-  uLongf size = compressBound(profile.size());
-  Bytes chunk(kName.size() + size);
-  std::ranges::copy(kName, chunk.begin());
-  compress(&chunk[kName.size()], &size, profile.data(), profile.size());
-  chunk.resize(kName.size() + size);
-  return chunk;
-}
+// ---- what stands beside the picture
 
 struct Beside {
-  KeptData kept;
-  std::span<const uint8_t> info;  // the suite's own, which also speaks of the colour table
+  std::span<const uint8_t> info, exif;  // the first is the suite's own, which also speaks of the colour table
 };
-// All chunks but those of the picture; the suite's own are checked by their checksums.
+// The suite's own chunks are checked by their checksums.
 Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
   platform::ByteReader in(bytes, true);
   in.skip(sizeof kSignature);
   Beside found;
-  KeptData& kept = found.kept;
   while (in.left() >= 12) {
     const uint32_t size = in.u32();
     const auto named = in.bytes(size_t{4} + size);
@@ -104,23 +71,14 @@ Beside read_chunks(std::span<const uint8_t> bytes, ImageFile& file) {
     if (!in.ok()) break;
     const std::string_view name(reinterpret_cast<const char*>(named.data()), 4);
     const auto content = named.subspan(4);
-    if (std::ranges::count(kRenewed, name)) continue;
+    if (name == "eXIf") found.exif = content;
+    if (name != kInfoChunk && name != kLayersChunk) continue;
     const bool sound = crc32_z(0, named.data(), named.size()) == sum;
     if (name == kInfoChunk) {
       if (sound) found.info = content;
-    } else if (name == kLayersChunk) {
+    } else {
       if (sound) file.layers.assign(content.begin(), content.end());
       file.layers_damaged |= !sound;
-    } else if (name == "eXIf") {
-      keep_tags(content, kept);
-    } else if (name == "iCCP") {
-      kept.profile = unpack_profile(content);
-    } else if (name == "iTXt" && begins_with(content, kXmpName)) {
-      kept.xmp.assign(content.begin() + kXmpName.size(), content.end());
-    } else if (std::ranges::count(kTrue, name)) {
-      kept.chunks.emplace_back(name, Bytes(content.begin(), content.end()));
-    } else {
-      file.holds_more = true;  // an animation, say
     }
   }
   return found;
@@ -179,12 +137,11 @@ void read_header(png_structp codec, png_infop info, Source& source, Header& head
   if (header.colour) png_set_bgr(codec);
 }
 
-void read_table(const Header& header, ImageFile& file) {
-  file.image.set_colours(header.colour_count);
-  const DibEdit to = file.image.edit();
+void read_table(const Header& header, PackedDib& image) {
+  image.set_colours(header.colour_count);
+  const DibEdit to = image.edit();
   for (int i = 0; i < std::min(header.colour_count, to.colours); ++i) {
     const unsigned seen = i < header.seen_count ? header.seen[i] : 255;
-    file.holds_more |= seen < 255;
     to.table[4 * i] = over_white(header.colours[i].blue, seen);
     to.table[4 * i + 1] = over_white(header.colours[i].green, seen);
     to.table[4 * i + 2] = over_white(header.colours[i].red, seen);
@@ -215,14 +172,11 @@ void narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
   });
 }
 
-// A line whose pixels end in their opacity. False: all of it is opaque.
-bool lay_over_white(const uint8_t* line, size_t channels, size_t width, uint8_t* row) {
-  uint8_t least = 255;
+// A line whose pixels end in their opacity.
+void lay_over_white(const uint8_t* line, size_t channels, size_t width, uint8_t* row) {
   for (size_t x = 0; x < width; ++x, line += channels) {
-    least = std::min(least, line[channels - 1]);
     for (size_t c = 0; c + 1 < channels; ++c) *row++ = over_white(line[c], line[channels - 1]);
   }
-  return least < 255;
 }
 
 // False without an `error`: the library refused them. Rows go straight to their places, those with transparency through
@@ -246,7 +200,7 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
   const auto line = [&](int y) { return lines.get() + (all_lines ? line_size * static_cast<size_t>(y) : 0); };
   const auto take_line = [&](int y) {
     if (header.alpha)
-      file.holds_more |= lay_over_white(line(y), channels, width, row(y));
+      lay_over_white(line(y), channels, width, row(y));
     else
       memcpy(row(y), line(y), channels * width);
   };
@@ -261,10 +215,7 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
       })) {
     return false;
   }
-  if (header.deep()) {
-    narrow_lines(header, lines.get(), line_size);
-    file.holds_more = true;
-  }
+  if (header.deep()) narrow_lines(header, lines.get(), line_size);
   for (int y = 0; all_lines && y < to.height; ++y) take_line(y);
   return true;
 }
@@ -390,8 +341,9 @@ std::vector<Packed> pack_rows(const DibView& from, bool grey) {
 }
 
 // All that stands before the rows.
-void add_header(const ImageFile& file, bool grey, Chunks& chunks) {
+void add_header(const ImageFile& file, Chunks& chunks) {
   const DibView from = file.image.view();
+  const bool grey = grey_table(from);
   platform::ByteWriter header(true), resolution(true);
   header.i32(from.width);
   header.i32(from.height);
@@ -399,21 +351,6 @@ void add_header(const ImageFile& file, bool grey, Chunks& chunks) {
   header.u8(from.bits == 24 ? PNG_COLOR_TYPE_RGB : grey ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_PALETTE);
   header.zeros(3);
   chunks.add("IHDR", header.data());
-  const Point32 per_metre = file.image.resolution();
-  if (per_metre.x > 0 && per_metre.y > 0) {
-    resolution.i32(per_metre.x);
-    resolution.i32(per_metre.y);
-    resolution.u8(PNG_RESOLUTION_METER);
-    chunks.add("pHYs", resolution.data());
-  }
-  const KeptData& kept = kept_of(file);
-  if (profile_fits(kept.profile, grey)) chunks.add("iCCP", pack_profile(kept.profile));
-  for (const auto& [name, data] : kept.chunks) chunks.add(name, data);
-  if (!kept.xmp.empty()) {
-    Bytes xmp(kXmpName.begin(), kXmpName.end());
-    xmp.insert(xmp.end(), kept.xmp.begin(), kept.xmp.end());
-    chunks.add("iTXt", xmp);
-  }
   if (from.table && !grey) {
     Bytes table;
     for (int i = 0, count = colours_to_write(from); i < count; ++i) {
@@ -421,10 +358,32 @@ void add_header(const ImageFile& file, bool grey, Chunks& chunks) {
     }
     chunks.add("PLTE", table);
   }
-  const Bytes exif = exif_block(file), info = pack_info(file);
+  const Point32 per_metre = resolution_to_write(file);
+  if (per_metre.x > 0 && per_metre.y > 0) {
+    resolution.i32(per_metre.x);
+    resolution.i32(per_metre.y);
+    resolution.u8(PNG_RESOLUTION_METER);
+    chunks.add("pHYs", resolution.data());
+  }
+  const Bytes exif = exif_block(file.info), info = pack_info(file);
   if (!exif.empty()) chunks.add("eXIf", exif);
   if (!info.empty()) chunks.add(kInfoChunk, info);
   if (!file.layers.empty()) chunks.add(kLayersChunk, file.layers);
+}
+
+// Whether all but the rows is what would be written again.
+bool is_own(std::span<const uint8_t> bytes, const ImageFile& file) {
+  Chunks header;
+  add_header(file, header);
+  const Bytes own = header.take();
+  if (bytes.size() < own.size() || !std::ranges::equal(own, bytes.first(own.size()))) return false;
+  platform::ByteReader in(bytes.subspan(own.size()), true);
+  uint32_t size = in.u32();
+  while (std::ranges::equal(in.bytes(4), std::string_view("IDAT"))) {
+    in.skip(size + size_t{4});
+    size = in.u32();
+  }
+  return in.ok() && in.left() == 4;  // the end's checksum
 }
 
 }  // namespace
@@ -439,10 +398,11 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     return error.empty() && refuse_logged(error, source.ended ? kEndsEarly : kDamaged, source.text);
   };
   if (!guarded(source.back, [&] { read_header(reader.codec, reader.info, source, header); })) return fail();
-  Beside beside = read_chunks(bytes, file);
+  const Beside beside = read_chunks(bytes, file);
   if (want.shape) {
+    read_exif(beside.exif, file);
     *want.shape = {header.width, header.height, header.bits()};
-    if (on_its_side(beside.kept.orientation)) std::swap(want.shape->width, want.shape->height);
+    if (on_its_side(file.kept->orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
   // Deflate packs 1032 bytes into one at best.
@@ -450,22 +410,22 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     return refuse(error, kEndsEarly);
   file.image = PackedDib::create(header.width, header.height, header.bits());
   if (!file.image) return refuse(error, kNoMemory);
-  if (header.table) read_table(header, file);
+  if (header.table) read_table(header, file.image);
   if (!read_rows(reader.codec, reader.info, source, header, file, error)) return fail();
   file.image.set_resolution(header.resolution);
   unpack_info(beside.info, file);
-  put_kept(std::move(beside.kept), true, file);
+  read_exif(beside.exif, file);
+  file.holds_more = !is_own(bytes, file);
   return set_upright(file.image, file.kept->orientation) || refuse(error, kNoMemory);
 }
 
 Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) {
   const DibView from = file.image.view();
-  const bool grey = grey_table(from);
   Chunks chunks;
-  add_header(file, grey, chunks);
+  add_header(file, chunks);
   uLong sum = 1;
   chunks.add("IDAT", std::to_array<uint8_t>({0x78, 0x5E}));  // the stream's header
-  for (Packed& band : pack_rows(from, grey)) {
+  for (Packed& band : pack_rows(from, grey_table(from))) {
     if (band.bytes.empty()) return refuse(error, kNoMemory), Bytes();
     sum = adler32_combine(sum, band.sum, static_cast<z_off_t>(band.size));
     chunks.add("IDAT", band.bytes);

@@ -233,7 +233,7 @@ bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, Tags tags, const 
   uint64_t known = 8 + tags.main.size() + tags.exif.size() + tags.gps.size();
   for (uint32_t i = 0; i < TIFFNumberOfStrips(tiff); ++i) known += (TIFFGetStrileByteCount(tiff, i) + 1) & ~uint64_t{1};
   if (file_size > known) return true;  // further pictures, which a program finds by its own description
-  const Bytes info = pack_info(file), said = exif_block({.info = file.info});
+  const Bytes info = pack_info(file), said = exif_block(file.info);
   Tags own = read_all_tags(said);
   own.main.bytes(kInfoTag, info);
   const auto more = [](TagDirectory& found, const TagDirectory& written, std::span<const uint16_t> but = {}) {

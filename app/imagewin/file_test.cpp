@@ -140,13 +140,13 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   layers(view).bytes = 9;
   EXPECT_FALSE(save_view(view));  // without a file it asks for a name; cancelled
   ASSERT_EQ(answers.file_questions.size(), 1u);
-  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".zqf")) << "no JPEG for what was measured";
+  EXPECT_TRUE(answers.file_questions[0].start.endsWith(".jpg"));
   // Another picture has that name already.
   const QString proposed = answers.file_questions[0].start;
   ASSERT_TRUE(QFile(path(proposed)).open(QFile::WriteOnly));
   ui::set_last_folder(path(""));
   EXPECT_FALSE(save_view(view));
-  EXPECT_EQ(answers.file_questions[1].start, QString(proposed).replace(".zqf", "(2).zqf"));
+  EXPECT_EQ(answers.file_questions[1].start, QString(proposed).replace(".jpg", "(2).jpg"));
   answers.files = {{{path("a.bmp")}}, {{path("a.zqf")}}};
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(view));
@@ -164,11 +164,10 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
 TEST_F(FileTest, a_batch_puts_measurements_beside_a_file_that_cannot_keep_them) {
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
   ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
-  EXPECT_TRUE(batch_replaces_file(view));
+  ASSERT_TRUE(QFile::copy(path("a.bmp"), path("a.jpg")));  // another picture
   layers(view).bytes = 9;
-  EXPECT_FALSE(batch_replaces_file(view));
-  EXPECT_TRUE(SaveWithOptions(view));
-  EXPECT_EQ(view.path(), path("a.zqf")) << "no JPEG for what was measured";
+  EXPECT_TRUE(save_in_batch(view));
+  EXPECT_EQ(view.path(), path("a(2).jpg"));
 }
 
 TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window) {
@@ -186,7 +185,6 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
     EXPECT_EQ(save_view(view), !deep);
     EXPECT_EQ(content(name), before);
     view.ReplaceImage(plain(8, 6, 60), "x");
-    EXPECT_EQ(SaveWithOptions(view), !deep);
     EXPECT_EQ(save_view(view), !deep);
     EXPECT_EQ(content(name) == before, deep);
   }
@@ -226,20 +224,6 @@ TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
   shell.active_view()->ReplaceImage(plain(8, 6, 60), "x");
   EXPECT_FALSE(save_view(*shell.active_view()));  // asks for another name
   EXPECT_THAT(read(path("a.png")).layers, ElementsAre(1, 2));
-}
-
-TEST_F(FileTest, save_keeps_what_others_wrote_beside_the_picture) {
-  QImage foreign(8, 6, QImage::Format_RGB32);
-  foreign.fill(Qt::gray);
-  foreign.setText("Description", "Slide 7");
-  ASSERT_TRUE(foreign.save(path("a.png")) && open_image_file(path("a.png")));
-  CScopeView& view = *shell.active_view();
-  view.ReplaceImage(plain(8, 6, 60), "x");
-  EXPECT_TRUE(save_view(view));
-  EXPECT_TRUE(answers.file_questions.empty());
-  const QImage saved(path("a.png"));
-  EXPECT_EQ(saved.text("Description"), "Slide 7");
-  EXPECT_EQ(saved.pixelColor(0, 0), QColor(60, 60, 60));
 }
 
 TEST_F(FileTest, changed_greys_are_in_the_pixels_of_the_file) {
@@ -297,7 +281,7 @@ TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
   EXPECT_EQ(shell.active_view()->picture_size().width(), 10);
   // Only a yes replaces the newer picture.
   EXPECT_FALSE(save_view(mine));
-  EXPECT_FALSE(SaveWithOptions(mine));
+  EXPECT_FALSE(save_in_batch(mine));
   EXPECT_EQ(read(path("a.bmp")).image.width(), 10);
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(mine));

@@ -270,29 +270,31 @@ QStringList save_notes(CScopeView& view) {
   return notes;
 }
 
+// A type that can be written stays, unless it can't keep the layers.
+static QString save_extension(const CScopeView& view, const ImageToName& image) {
+  const QString own = misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
+                                            : QFileInfo(view.path()).suffix();
+  const bool stays = can_write_as("x." + own) && file_can_keep_layers("x." + own, image.layers);
+  return GetSaveExtension(image.layers, image.size, image.deep, stays ? own : capture_extension());
+}
+
+// The window's file, or a free name beside it where that one must not be written over or can't keep the layers.
+static QString own_path(const CScopeView& view, const ImageToName& image) {
+  const QString path = with_extension(view.path(), save_extension(view, image));
+  return needs_name(view) || path != view.path() ? free_path(path) : path;
+}
+
 bool save_view_as(CScopeView& view) {
   const HeldFrame held(view);
   const ImageToName image = image_to_name(view);
-  const size_t layers = image.layers;
-  QString extension = GetSaveExtension(layers, image.size, image.deep);
-  // A JPEG would hold them, but changes the pixels that were measured.
-  if (layers && format_of("x." + extension) == kFormatJpeg) extension = format_extension(kFormatContainer);
-  // A type that can be written stays, unless that would lose the layers or bits.
-  const QString own = "x." + (misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
-                                                    : QFileInfo(view.path()).suffix().toLower());
-  if (can_write_as(own) && (layers == 0 || file_can_keep_layers(own, layers)))
-    extension = GetSaveExtension(layers, image.size, image.deep, own.mid(2));
   QString proposed;
   if (view.has_file()) {
-    proposed = with_extension(view.path(), extension);
-    if (view.file_holds_more() || proposed != view.path()) proposed = free_path(proposed);
+    proposed = own_path(view, image);
   } else {  // another picture may have this number
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
-    proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + extension)).fileName();
+    proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + save_extension(view, image))).fileName();
   }
-  const bool beside = view.image().low_bits() || !view.file_shows_more();
-  const QString title =
-      view.file_holds_more() ? lintavo_string(beside ? "ids_save_beside" : "ids_save_copy") : QString();
+  const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
   for (;;) {
     CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title, save_notes(view).join('\n'));
     if (!dialog.exec()) return false;
@@ -346,25 +348,7 @@ bool quick_save(CScopeView& view) {
   return SaveWithOptions(view, path);
 }
 
-// Its own file, or a container beside it where that one can't keep the layers.
-static QString batch_path(CScopeView& view) {
-  const size_t layers = layer_bytes(view);
-  return layers && !file_can_keep_layers(view.path(), layers)
-             ? with_extension(view.path(), format_extension(kFormatContainer))
-             : view.path();
-}
-
-bool batch_replaces_file(CScopeView& view) {
-  return !needs_name(view) && batch_path(view) == view.path() && QFileInfo::exists(view.path());
-}
-
-bool SaveWithOptions(CScopeView& view) {
-  if (needs_name(view)) return false;
-  const QString target = batch_path(view);
-  const bool sure =
-      target == view.path()
-          ? may_replace(view)
-          : !QFileInfo::exists(target) || ui::ask(&view, format_text(lintavo_string("ids_savedlg_replace"), target),
-                                                  ui::Ask::YesNo) == ui::Answer::Yes;
-  return sure && SaveWithOptions(view, target);
+bool save_in_batch(CScopeView& view) {
+  const QString path = own_path(view, image_to_name(view));
+  return (path != view.path() || may_replace(view)) && SaveWithOptions(view, path);
 }

@@ -27,10 +27,10 @@ bool save_view(CScopeView&);     // "Save": what has changed to its own file, el
 bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
 bool quick_save(CScopeView&);    // a name by the settings, without a dialog
 bool SaveWithOptions(CScopeView&, const QString& path);  // an image window takes the file
-// For batches: to its own file unless it needs_name, or to a container beside it where that one can't keep the layers;
-// or to a new one, named by the settings.
-bool SaveWithOptions(CScopeView&);
-bool batch_replaces_file(CScopeView&);  // the first of them would write over its file
+// For batches. To the window's own file; to a copy beside it, under a free name, where that one must not be written over
+// or can't keep the layers.
+bool save_in_batch(CScopeView&);
+// To a new file, named by the settings.
 bool save_in_folder(CScopeView&, const QString& folder);
 
 // Marks the windows whose picture was in this file and is in none any more.

@@ -3,7 +3,6 @@
 #include <QPointer>
 #include <QVBoxLayout>
 #include <algorithm>
-#include <optional>
 
 #include "app/base/capture_names.h"
 #include "app/base/shell.h"
@@ -14,15 +13,13 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first, QStringList notes) : ui::Dialog(parent) {
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first) : ui::Dialog(parent) {
   first.deep = false;  // the type that is chosen here holds
   naming_ = new NamingBlock(
       image_naming(capture_folder()), list_writable_formats(),
       [first](const NamingChoices& by) { return next_image(by, first); }, this);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
-  if (constexpr int kLines = 6; notes.size() > kLines) notes = notes.mid(0, kLines) << "...";
-  if (!notes.isEmpty()) rows->addWidget(new QLabel(notes.join('\n'), this));
   rows->addWidget(add_buttons());
   localise("IDD_BATCHSAVE");
 }
@@ -44,37 +41,13 @@ std::vector<CScopeView*> unsaved_images() {
   return found;
 }
 
-static QString listed(const QStringList& names, int most) {
-  return (names.size() > most ? names.mid(0, most) << "..." : names).join(", ");
-}
-
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
-  std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());  // some may close while the user is asked
-  QStringList replaced;
-  for (CScopeView* view : views) {
-    if (batch_replaces_file(*view)) replaced << view->title();
-  }
-  if (!replaced.isEmpty()) {
-    const ui::Answer answer = ui::ask(
-        shell().window(), format_text(lintavo_string("ids_batch_replace"), listed(replaced, 20)), ui::Ask::YesNoCancel);
-    if (answer == ui::Answer::Cancel) return;
-    if (answer == ui::Answer::No)
-      std::erase_if(batch, [](const auto& view) { return view && batch_replaces_file(*view); });
-  }
-  std::optional<ImageToName> first;
-  QStringList named, notes;
-  for (const auto& view : batch) {
-    if (!view || !needs_name(*view)) continue;
-    named << view->title();
-    if (!first) first = image_to_name(*view);
-    notes << save_notes(*view);
-  }
-  notes.removeDuplicates();
-  notes.prepend(format_text(lintavo_string("ids_batch_new"), listed(named, 5)));
+  const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());  // some may close while the user is asked
+  const auto first = std::ranges::find_if(views, [](const CScopeView* view) { return !view->has_file(); });
   QString folder;
-  if (first) {
-    ui::Modal<CBatchSaveDlg> dialog(shell().window(), *first, notes);
+  if (first != views.end()) {
+    ui::Modal<CBatchSaveDlg> dialog(shell().window(), image_to_name(**first));
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }
@@ -82,7 +55,7 @@ void BatchSave() {
     CScopeView* const view = batch[i];
     if (!view) continue;  // closed while the one before asked
     const QString title = view->title();
-    if (needs_name(*view) ? save_in_folder(*view, folder) : SaveWithOptions(*view)) continue;
+    if (view->has_file() ? save_in_batch(*view) : save_in_folder(*view, folder)) continue;
     // The user was told why. It may be the same with all others.
     const int others = static_cast<int>(batch.size() - i - 1);
     if (others > 0 && ui::ask(shell().window(), format_text(lintavo_string("ids_batch_go_on"), title, others),

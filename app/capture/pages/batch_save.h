@@ -11,7 +11,7 @@ struct ImageToName;
 // Folder and names of a batch. They stay the defaults of the next one.
 class CBatchSaveDlg : public ui::Dialog {
  public:
-  CBatchSaveDlg(QWidget* parent, ImageToName first, QStringList notes);
+  CBatchSaveDlg(QWidget* parent, ImageToName first);
   QString folder() const;
   void accept() override;
 
@@ -21,6 +21,6 @@ class CBatchSaveDlg : public ui::Dialog {
 
 std::vector<CScopeView*> unsaved_images();
 
-// Each of them goes into its own file, after a question that names those files; No leaves these out. Those that have
-// none, or one that can't be written, get names; the dialog asks once for them. Cancel saves nothing.
+// Each of them goes into its own file, or into a copy where that one must not be written over. Those that have none get
+// names; the dialog asks once for them, and its Cancel saves nothing.
 void BatchSave();

@@ -69,44 +69,15 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   BatchSave();
   EXPECT_TRUE(QFileInfo::exists(own));
   EXPECT_FALSE(QFileInfo::exists(unchanged));
+  EXPECT_EQ(raw->path(), folder.filePath("frame.jpg"));
+  EXPECT_TRUE(pasted->path().startsWith(folder.filePath("batch/"))) << pasted->path().toStdString();
   for (const CScopeView* view : {raw, pasted}) {
-    EXPECT_TRUE(view->path().startsWith(folder.filePath("batch/"))) << view->path().toStdString();
     EXPECT_TRUE(QFileInfo::exists(view->path()));
     EXPECT_FALSE(view->image_modified());
   }
   EXPECT_EQ(get_capture_folder(kAutoFolder), folder.filePath("batch"));
   EXPECT_TRUE(unsaved_images().empty());
   EXPECT_TRUE(answers.asked.isEmpty());
-}
-
-TEST(BatchSave, AsksBeforeItReplacesFiles) {
-  ui::Answers answers;
-  FakeShell shell;
-  const QTemporaryDir folder;
-  for (const char* name : {"a.png", "b.png", "unchanged.png"}) {
-    CScopeView* const view = shell.open_image({.image = plain(8, 6, 60)});
-    ASSERT_TRUE(SaveWithOptions(*view, folder.filePath(name)));
-    if (view->title() != "unchanged.png") view->ReplaceImage(plain(8, 6, 200), "x");
-  }
-  shell.open_image(picture());
-  const auto level = [&] { return QImage(folder.filePath("b.png")).pixelColor(0, 0).red(); };
-  answers.boxes = {ui::Answer::Cancel, ui::Answer::Yes, ui::Answer::No, ui::Answer::Yes};
-  BatchSave();
-  EXPECT_EQ(answers.asked, QStringList(format_text(lintavo_string("ids_batch_replace"), "a.png, b.png")));
-  in_dialog([](CBatchSaveDlg& dialog) { dialog.reject(); });
-  BatchSave();
-  EXPECT_EQ(level(), 60);
-  EXPECT_EQ(unsaved_images().size(), 3);
-  in_dialog([&](CBatchSaveDlg& dialog) {
-    ui::control<QLineEdit>(dialog, "folder")->setText(folder.filePath("batch"));
-    dialog.accept();
-  });
-  BatchSave();  // the new one alone
-  EXPECT_EQ(level(), 60);
-  EXPECT_EQ(unsaved_images().size(), 2);
-  BatchSave();
-  EXPECT_EQ(level(), 200);
-  EXPECT_TRUE(unsaved_images().empty());
 }
 
 TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {

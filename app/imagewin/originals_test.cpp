@@ -1,0 +1,101 @@
+// Files of other programs, which hold more than a picture of the suite: whatever saves them leaves them as they were.
+#include <gtest/gtest.h>
+
+#include <QBuffer>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <functional>
+
+#include "app/base/app_state.h"
+#include "app/imagewin/open_image.h"
+#include "app/imagewin/save_image.h"
+#include "app/imagewin/testing_shell.h"
+#include "lintavo/lintavo.h"
+#include "ui/ask.h"
+
+namespace {
+
+QByteArray written_by_qt(const char* type, QImage::Format format, const QString& text = {}) {
+  QImage image(8, 6, format);
+  image.fill(Qt::gray);
+  if (!text.isEmpty()) image.setText("Title", text);
+  QBuffer file;
+  image.save(&file, type);
+  return file.data();
+}
+
+// With a header of the fifth version, which has room for a profile behind the rows.
+QByteArray bmp_with_profile() {
+  constexpr int kHeader = 14, kUsual = 40, kFifth = 124;
+  QByteArray file = written_by_qt("BMP", QImage::Format_RGB888);
+  file.insert(kHeader + kUsual, QByteArray(kFifth - kUsual, 0));
+  const auto put = [&](int at, quint32 value) { memcpy(file.data() + at, &value, sizeof value); };
+  put(10, kHeader + kFifth);  // where the rows are
+  put(kHeader, kFifth);
+  put(kHeader + 56, 0x4D424544);  // a profile in the file
+  put(kHeader + 112, static_cast<quint32>(file.size() - kHeader));
+  put(kHeader + 116, 200);
+  return file + QByteArray(200, 'p');
+}
+
+struct Original {
+  const char* name;  // with the extension by which a copy is proposed
+  QByteArray bytes;
+  bool astronomy = false;  // opened in that mode only
+};
+std::vector<Original> originals() {
+  const QByteArray photograph = written_by_qt("JPG", QImage::Format_RGB888);
+  return {{"second picture behind the first.jpg", photograph + photograph},
+          {"chunk.png", written_by_qt("PNG", QImage::Format_RGB888, "Slide 7")},
+          {"16 bits.png", written_by_qt("PNG", QImage::Format_Grayscale16)},
+          {"profile.bmp", bmp_with_profile()}};
+}
+
+QByteArray content(const QString& path) {
+  QFile file(path);
+  return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+}  // namespace
+
+TEST(Originals, stay_until_somebody_replaces_them_by_name) {
+  const std::function<bool(CScopeView&)> ways[] = {
+      save_view, [](CScopeView& view) { return view.frame()->ask_close(); }, save_in_batch};
+  for (const Original& original : originals()) {
+    g_astro_mode = original.astronomy;
+    for (const auto& save : ways) {
+      SCOPED_TRACE(testing::Message() << original.name << ", way " << &save - ways);
+      const QTemporaryDir folder;
+      const QString path = folder.filePath(original.name),
+                    copy = folder.filePath(QString(original.name).replace(".", "(2)."));
+      QFile file(path);
+      ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(original.bytes) == original.bytes.size());
+      file.close();
+
+      ui::Answers answers;
+      FakeShell shell;
+      ASSERT_TRUE(open_image_file(path));
+      CScopeView& view = *shell.active_view();
+      view.ReplaceImage(plain(8, 6, 60), "x");
+      answers.boxes = {ui::Answer::Yes};  // to the question before it closes
+      answers.files = {{{copy}}};
+      EXPECT_TRUE(save(view));
+      if (!answers.file_questions.empty()) {
+        EXPECT_EQ(answers.file_questions[0].start, copy);
+        EXPECT_EQ(answers.file_questions[0].title, lintavo_string("ids_save_copy"));
+      }
+      EXPECT_EQ(view.path(), copy);
+      EXPECT_TRUE(QFileInfo::exists(copy));
+      EXPECT_EQ(content(path), original.bytes);
+
+      // The copy is the suite's own. Whoever names the original has decided.
+      view.ReplaceImage(plain(8, 6, 70), "x");
+      EXPECT_TRUE(save_view(view));
+      answers.files = {{{path}}};
+      EXPECT_TRUE(save_view_as(view));
+      EXPECT_NE(content(path), original.bytes);
+    }
+  }
+  g_astro_mode = false;
+}
