@@ -165,6 +165,9 @@ Bytes encode_bmp(const ImageFile& file, const SaveOptions&, std::string& error) 
   BitmapInfoHeader info_header;
   memcpy(&info_header, image.block().data(), sizeof info_header);
   info_header.biClrUsed = static_cast<uint32_t>(colours_to_write(view));
+  const Point32 resolution = resolution_to_write(file);
+  info_header.biXPelsPerMeter = resolution.x;
+  info_header.biYPelsPerMeter = resolution.y;
   const size_t table = size_t{4} * info_header.biClrUsed, before = kFileHeader + sizeof info_header + table;
   const Bytes ending = info_behind(file);
   const size_t size = before + info_header.biSizeImage + ending.size();

@@ -55,6 +55,12 @@ void shorten_table(PackedDib& image, int colours) {
 
 }  // namespace
 
+Point32 resolution_to_write(const ImageFile& file) {
+  if (file.calibration <= 0) return file.image.resolution();
+  const int dots = file.calibration < INT32_MAX ? static_cast<int>(file.calibration) : 0;
+  return {dots, dots};
+}
+
 std::string_view text_for_file(std::string_view text) {
   if (text.size() <= kLongestText) return text;
   size_t end = kLongestText;

@@ -41,6 +41,8 @@ Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error)
 Bytes pack_info(const ImageFile&, Point32 size = {});
 // Unknown records and wrong lengths are skipped. False: the picture had another size. Then it has no scale.
 bool unpack_info(std::span<const uint8_t>, ImageFile&, Point32 size = {});
+// Pixels of a metre. Programs that measure find the scale here, so it goes before the dots per inch for paper.
+Point32 resolution_to_write(const ImageFile&);
 std::string_view text_for_file(std::string_view);  // at most 4096 bytes, ended at a whole character
 
 // False, with the text of this key, or of this errno, in `error`.

@@ -148,8 +148,9 @@ Bytes encode_container(const ImageFile& file, const SaveOptions& options, std::s
   out.i32(view.width);
   out.i32(view.height);
   out.i32(view.bits);
-  out.i32(image.resolution().x);
-  out.i32(image.resolution().y);
+  const Point32 resolution = resolution_to_write(file);
+  out.i32(resolution.x);
+  out.i32(resolution.y);
   out.u64(length);
   out.u32(sections);
   out.u32(checksum(out.data()));

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstring>
 #include <new>
 
@@ -91,9 +90,7 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  // The suite's scale stands in the place of the dots per inch too: in TIFF files, and in others as they once were.
-  const double dots = found.image.resolution().x;
-  if (dots_are_scale(found.image) && std::abs(dots - found.calibration) < dots / 100) found.image.set_resolution({});
+  if (found.calibration > 0) found.image.set_resolution({});  // see resolution_to_write()
   file = std::move(found);
   return true;
 }
@@ -229,14 +226,7 @@ bool Morvessa_Save(const std::string& path, const ImageFile& file, const SaveOpt
   if (file.layers.size() > format->layer_limit) return refuse(error, kNoLayers);
   if (std::max(file.image.width(), file.image.height()) > format->side_limit) return refuse(error, "ids_file_toolarge");
   return with_memory(error, [&] {
-    const bool scaled = file.calibration >= 1 && file.calibration < INT32_MAX && dots_are_scale(file.image);
-    ImageFile own;
-    if (scaled) {  // by another scale than its file told
-      const auto dots = static_cast<int32_t>(std::lround(file.calibration));
-      own = file;
-      own.image.set_resolution({dots, dots});
-    }
-    const Bytes bytes = writer->encode(scaled ? own : file, options, error);
+    const Bytes bytes = writer->encode(file, options, error);
     return !bytes.empty() && platform::write_file(path, bytes, &error);
   });
 }
