@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr char kMissing[] = "missing";  // property of a menu's action: what it wants while it is grey
-
 // "Ctrl++; Ctrl+=": both work, and the first is shown.
 QList<QKeySequence> shortcuts_of(const Command& row) {
   return row.keys ? QKeySequence::listFromString(row.keys, QKeySequence::PortableText) : QList<QKeySequence>();
@@ -110,7 +108,6 @@ void CommandRouter::fill(QMenuBar* bar, Modes mode) {
     line = line || row.separator;
     if (row.id == Cmd::None) {
       auto* menu = new QMenu(lintavo_string(row.popup), bar);
-      menu->setToolTipsVisible(true);
       if (parent) {
         if (line && !parent->isEmpty()) parent->addSeparator();
         line = false;
@@ -129,9 +126,7 @@ void CommandRouter::fill(QMenuBar* bar, Modes mode) {
       if (!known(id)) continue;
       if (line && !parent->isEmpty()) parent->addSeparator();
       line = false;
-      QAction* const action = menu_action(id);
-      if (row.missing) action->setProperty(kMissing, lintavo_string(row.missing));
-      parent->addAction(action);
+      parent->addAction(menu_action(id));
     }
   }
   // Popups without entries go, the inner ones first.
@@ -157,7 +152,6 @@ void CommandRouter::open_menu(QMenu* menu) {
       action->setVisible(!text.isEmpty());
       action->setText(text);
       action->setEnabled(found.state != State::Disabled);
-      action->setToolTip(action->isEnabled() ? QString() : action->property(kMissing).toString());
       action->setCheckable(found.state == State::Checked);
       action->setChecked(found.state == State::Checked);
     }

@@ -12,9 +12,6 @@ constexpr MenuRow popup(uint8_t depth, TextKey text, Modes modes = kBothModes, b
 constexpr MenuRow row(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, false};
 }
-constexpr MenuRow row_with(uint8_t depth, Cmd id, const char* missing, bool separator = false, int count = 1) {
-  return {depth, id, nullptr, kBothModes, separator, count, missing};
-}
 constexpr MenuRow line(uint8_t depth, Cmd id, Modes modes = kBothModes) {
   return {depth, id, nullptr, modes, true};
 }
@@ -114,27 +111,27 @@ constexpr MenuRow kMenus[] = {
     row(1, Cmd::FlipHorizontal),
     row(1, Cmd::FlipVertical),
     line(1, Cmd::Scale),
-    row_with(1, Cmd::Crop, "ids_tip_selection"),
+    row(1, Cmd::Crop),
     row(1, Cmd::Resolution, kMicroscope),
 
     popup(0, "ids_popup_process"),
     popup(1, "ids_popup_combine"),
-    row_with(2, Cmd::Stitch, "ids_tip_two_images"),
-    row_with(2, Cmd::Edf, "ids_tip_two_images"),
-    row_with(2, Cmd::Hdr, "ids_tip_two_images"),
+    row(2, Cmd::Stitch),
+    row(2, Cmd::Edf),
+    row(2, Cmd::Hdr),
     row(2, Cmd::ImageStacking),
     row(2, Cmd::ColorComposite, kMicroscope),
-    row_with(1, Cmd::Filter, "ids_tip_24_bits", kLine),
+    line(1, Cmd::Filter),
     popup(1, "ids_popup_denoise"),
-    row_with(2, Cmd::Denoise, "ids_tip_24_bits", !kLine, kFilterCommands),
+    range(2, Cmd::Denoise, kFilterCommands),
     popup(1, "ids_popup_sharpen"),
-    row_with(2, Cmd::Sharpen, "ids_tip_24_bits", !kLine, kFilterCommands),
+    range(2, Cmd::Sharpen, kFilterCommands),
     popup(1, "ids_popup_enhance"),
-    row_with(2, Cmd::Enhance, "ids_tip_24_bits", !kLine, kFilterCommands),
-    row_with(1, Cmd::Deinterlace, "ids_tip_24_bits"),
+    range(2, Cmd::Enhance, kFilterCommands),
+    row(1, Cmd::Deinterlace),
     line(1, Cmd::Range),
     row(1, Cmd::Binary),
-    row_with(1, Cmd::PseudoColor, "ids_tip_grey_image"),
+    row(1, Cmd::PseudoColor),
     popup(1, "ids_popup_segmentation_count", kBothModes, kLine),
     row(2, Cmd::CountWatershed),
     row(2, Cmd::CountOtsuDark),
@@ -142,8 +139,8 @@ constexpr MenuRow kMenus[] = {
     row(2, Cmd::CountRgbHistogram),
     row(2, Cmd::CountHsvHistogram),
     row(2, Cmd::CountColorCube),
-    row_with(2, Cmd::SplitObjects, "ids_tip_count", kLine),
-    row_with(2, Cmd::CountResult, "ids_tip_count"),
+    line(2, Cmd::SplitObjects),
+    row(2, Cmd::CountResult),
     line(1, Cmd::Histogram),
     row(1, Cmd::SurfacePlot),
     row(1, Cmd::Profile, kMicroscope),

@@ -13,9 +13,8 @@ struct MenuRow {
   Cmd id;             // None: a popup
   const char* popup;  // key of its text
   Modes modes;
-  bool separator;                 // a line before it
-  int count = 1;                  // more: a range of commands
-  const char* missing = nullptr;  // key of the tool tip of a grey entry: what it wants
+  bool separator;  // a line before it
+  int count = 1;   // more: a range of commands
 };
 std::span<const MenuRow> menu_layout();
 

@@ -94,7 +94,7 @@ class CMiscPage : public ui::SheetPage {
   QCheckBox *awake_, *open_camera_, *measure_pane_ = nullptr, *opencl_ = nullptr;
 };
 
-constexpr PageRow kPages[] = {{8, 10, "ids_preferences_misc", []() -> ui::SheetPage* { return new CMiscPage; }}};
+constexpr PageRow kPages[] = {{8, 9, "ids_preferences_misc", []() -> ui::SheetPage* { return new CMiscPage; }}};
 
 }  // namespace
 

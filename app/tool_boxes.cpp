@@ -157,14 +157,9 @@ QWidget* make_target() {
       [](QComboBox& box) {
         for (const QString& name : app().targets) box.addItem(name, name);
         box.addItem(lintavo_string("ids_na"), QString());
-        box.addItem(lintavo_string("ids_edit_targets"));
         select_data(box, present_aim().target);
       },
-      [](QComboBox& box, int index) {
-        if (const QVariant name = box.itemData(index); name.isValid()) return set_target(name.toString());
-        select_data(box, present_aim().target);
-        run_preferences(&frame(), frame().modules(), "ids_target");
-      });
+      [](QComboBox& box, int index) { set_target(box.itemData(index).toString()); });
 }
 
 // Stored as these English words, whatever the language: they go into files.

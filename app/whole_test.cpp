@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <QApplication>
-#include <QComboBox>
 #include <QDesktopServices>
 #include <QDialogButtonBox>
 #include <QDir>
@@ -342,15 +341,6 @@ void require_all_ran(CMainFrame& frame, Modes mode, const std::set<Cmd>& ran) {
   require(left.isEmpty(), qPrintable("never enabled: " + left.join(", ")));
 }
 
-void edit_targets(CMainFrame& frame, const User& user) {
-  auto* const box = ui::control<QComboBox>(frame, "ids_target");
-  const int edit = box->count() - 1, before = user.painted;
-  box->setCurrentIndex(edit);
-  emit box->activated(edit);
-  settle();
-  require(user.painted > before && box->currentIndex() == edit - 1, "the box opens the list and keeps its target");
-}
-
 void use_everything(Modes mode) {
   alarm(280);  // a hang fails with the steps so far
   const QTemporaryDir home;
@@ -383,7 +373,6 @@ void use_everything(Modes mode) {
       run_commands(frame, user, mode, scene, ran);
     if (mode == kAstronomy) {
       for (const Scene scene : {Series, GuidePort, Recording}) run_commands(frame, user, mode, scene, ran);
-      edit_targets(frame, user);
     }
     require_all_ran(frame, mode, ran);
     require(user.painted >= 60, "the dialogs show");

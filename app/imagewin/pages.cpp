@@ -165,7 +165,7 @@ constexpr PageRow kPages[] = {
     {1, 3, "ids_preferences_format", make<FormatsPage>},
     {2, -1, "ids_preferences_print", make<PrintPage>},
     {3, 5, "ids_preferences_ruler", make<RulerPage>},
-    {7, 9, "ids_preferences_metadata", make<MetadataPage>},
+    {7, 8, "ids_preferences_metadata", make<MetadataPage>},
 };
 
 }  // namespace

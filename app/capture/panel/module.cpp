@@ -7,7 +7,7 @@ namespace {
 
 constexpr DockRow kDocks[] = {{Dock::Camera, "ids_camera", []() -> QWidget* { return new panel::CCameraPane; }}};
 constexpr PageRow kPages[] = {
-    {6, 8, "ids_preferences_sidebar", []() -> ui::SheetPage* { return new panel::CCameraSidebarPage; }}};
+    {6, 7, "ids_preferences_sidebar", []() -> ui::SheetPage* { return new panel::CCameraSidebarPage; }}};
 
 }  // namespace
 
