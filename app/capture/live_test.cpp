@@ -27,7 +27,6 @@
 #include "app/capture/module.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/watermark_dlg.h"
-#include "app/imagewin/clipboard.h"
 #include "app/imagewin/grid_part.h"
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/testing_shell.h"
@@ -210,11 +209,6 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
   EXPECT_FALSE(run.can_calibrate());
   EXPECT_EQ(answers.asked.size(), 2);
-  // A copy can be calibrated there, and tells what its size is.
-  frame();
-  ASSERT_TRUE(copy_image(view()));
-  paste_image();
-  EXPECT_EQ(images().at(0)->info().coarseness(), 2);
 }
 
 TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {

@@ -5,7 +5,6 @@
 #include <QApplication>
 #include <QBuffer>
 #include <QClipboard>
-#include <QColorSpace>
 #include <QComboBox>
 #include <QDir>
 #include <QFile>
@@ -39,7 +38,6 @@
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "morvessa/deep_samples.h"
-#include "morvessa/kept.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 
@@ -210,10 +208,6 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
     view.ReplaceImage(ranged, "x");
     EXPECT_EQ(needs_name(view), loses) << scale.white;
   }
-  view.undo_to(0);
-  ASSERT_TRUE(SaveWithOptions(view, path("stack.png")));
-  EXPECT_FALSE(save_view_as(view));
-  EXPECT_EQ(answers.file_questions.back().start, path("stack(2).tif"));  // another file has its name
 }
 
 TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
@@ -270,14 +264,10 @@ TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
   };
   ASSERT_TRUE(written(8) && open_image_file(path("a.bmp")) && open_image_file(path("a.bmp")));
   EXPECT_EQ(shell.views().size(), 1u);
-  ASSERT_TRUE(written(9) && open_image_file(path("a.bmp")));
-  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-  ASSERT_EQ(shell.views().size(), 1u);  // nothing was lost by reading it again
   CScopeView& mine = *shell.views()[0];
-  EXPECT_EQ(mine.picture_size().width(), 9);
-  mine.ReplaceImage(plain(9, 6, 60), "x");
   ASSERT_TRUE(written(10) && open_image_file(path("a.bmp")));
-  ASSERT_EQ(shell.views().size(), 2u);
+  ASSERT_EQ(shell.views().size(), 2u);  // the first may have the last copy of the former picture
+  mine.ReplaceImage(plain(9, 6, 60), "x");
   EXPECT_EQ(shell.active_view()->picture_size().width(), 10);
   // Only a yes replaces the newer picture.
   EXPECT_FALSE(save_view(mine));
@@ -301,66 +291,12 @@ TEST_F(FileTest, a_picture_whose_file_went_to_another_window_is_not_lost) {
   EXPECT_EQ(read(path("a.png")).image.view().rows[0], 50);
 }
 
-TEST_F(FileTest, measurements_stay_open_when_their_file_has_lost_them) {
-  std::string error;
-  for (const bool lost : {false, true}) {
-    ImageFile file{.image = plain(lost ? 9 : 8, 6, 50), .layers = {7, 7}};
-    ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), file, {}, error) && open_image_file(path("a.png")));
-    if (lost) file.layers.clear();
-    file.image = plain(10, 6, 50);
-    ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), file, {}, error) && open_image_file(path("a.png")));
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    EXPECT_EQ(shell.views().size(), lost ? 2u : 1u);
-    EXPECT_EQ(shell.views()[0]->modified(), lost);
-  }
-}
-
 TEST_F(FileTest, a_file_under_the_name_of_another_type_is_copied_as_its_own) {
   std::string error;
   ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), {.image = plain(8, 6, 50)}, {}, error));
   ASSERT_TRUE(QFile::rename(path("a.png"), path("a.jpg")) && open_image_file(path("a.jpg")));
   EXPECT_FALSE(save_view(*shell.active_view()));
   EXPECT_EQ(answers.file_questions.at(0).start, path("a.png"));
-}
-
-TEST_F(FileTest, title_and_save_dialog_tell_of_further_images_until_a_copy_is_saved) {
-  CScopeView& view = *shell.open_image(
-      {.image = plain(8, 6, 50), .path = path("stack.tif"), .file_holds_more = true, .file_images = 7});
-  EXPECT_TRUE(view.frame()->windowTitle().startsWith("stack.tif ") && view.frame()->windowTitle().contains('7'));
-  EXPECT_TRUE(save_notes(view).join(' ').contains("7 images"));
-  ASSERT_TRUE(SaveWithOptions(view, path("copy.tif")));
-  EXPECT_EQ(view.frame()->windowTitle(), "copy.tif");
-  EXPECT_FALSE(save_notes(view).join(' ').contains("images"));
-}
-
-TEST_F(FileTest, save_dialog_tells_that_a_mosaic_lost_what_was_above_white) {
-  PackedDib stars = PackedDib::create(8, 6, 24);
-  stars.set_level_scale({100, 2000});
-  EXPECT_TRUE(save_notes(*shell.open_image({.image = stars})).join(' ').contains("only the original"));
-}
-
-TEST_F(FileTest, save_dialog_tells_that_pixels_without_a_value_get_one) {
-  PackedDib sky = plain(8, 6, 50);
-  sky.set_low_bits(sky);
-  morvessa::keep_own_samples(sky, [](int y, std::span<float> row) { std::ranges::fill(row, y == 3 ? NAN : 500.f); });
-  ASSERT_TRUE(morvessa::spread_own_samples(sky, {400, 600}));
-  CScopeView& view = *shell.open_image({.image = sky});
-  EXPECT_TRUE(save_notes(view).join(' ').contains("had no value"));
-  g_astro_mode = true;
-  EXPECT_TRUE(save_notes(view).join(' ').contains("Only FITS files keep pixels without a value"));
-  g_astro_mode = false;
-  view.ReplaceImage(plain(8, 6, 50), "Denoise");
-  EXPECT_TRUE(save_notes(view).join(' ').contains("had no value"));
-  EXPECT_FALSE(save_notes(*shell.open_image({.image = plain(8, 6, 50)})).join(' ').contains("value"));
-}
-
-TEST_F(FileTest, save_dialog_tells_what_the_numbers_of_a_tiff_file_stand_for) {
-  for (const auto& [white, told] : {std::pair(4095., false), {65535, false}, {65535 / 16., true}, {131071, true}}) {
-    PackedDib deep = plain(8, 6, 50);
-    deep.set_low_bits(plain(8, 6, 7));
-    deep.set_level_scale({0, white});
-    EXPECT_EQ(save_notes(*shell.open_image({.image = deep})).join(' ').contains("0 to 65535 stand for"), told) << white;
-  }
 }
 
 TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
@@ -483,7 +419,7 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   view.frame()->close_now();
   ASSERT_TRUE(open_image_file(path("own.jpg")));
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
-  EXPECT_EQ(shell.active_view()->image().resolution(), (Point32{2800, 2800}));  // for paper
+  EXPECT_EQ(QImage(path("own.jpg")).dotsPerMeterX(), 254000);  // for other programs that measure
   store_save_options({.container = ContainerVariant::Bitmap});
   EXPECT_EQ(shell.active_view()->container_variant(), ContainerVariant::Bitmap);
 }
@@ -604,7 +540,7 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
     export_to_file(view);
     const ImageFile file = read(path("a.png"));
     EXPECT_EQ(file.calibration, with_scale ? 5000 : 0);
-    EXPECT_EQ(file.image.resolution().x, with_scale ? 5000 : 0);  // the former scale is no longer true
+    EXPECT_EQ(QImage(path("a.png")).dotsPerMeterX() == 5000, bool(with_scale));
     const DibView rows = file.image.view();
     const uint8_t* const corner = rows.row(5);  // red: a top-left pixel of the part's own
     EXPECT_THAT(std::vector(corner, corner + 6), ElementsAre(0, 0, 255, 50, 50, 50));
@@ -613,25 +549,16 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
 }
 
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
-  const PackedDib image = plain(20, 10, 50);
-  const QByteArray colours = QColorSpace(QColorSpace::AdobeRgb).iccProfile();
-  const morvessa::Bytes profile(colours.begin(), colours.end());
-  CScopeView& view = *shell.open_image(
-      {.image = image, .info = {.coarse = 1.5}, .calibration = 254000.5, .kept = morvessa::keep_profile(profile)});
-  EXPECT_TRUE(save_notes(view).join(' ').contains("BMP"));
+  CScopeView& view = *shell.open_image({.image = plain(20, 10, 50), .calibration = 254000.5});
   view.set_selection(QRectF(10.4, 2, 2, 5));
   ASSERT_TRUE(copy_image(view));
-  EXPECT_EQ(QApplication::clipboard()->image().size(), QSize(2, 5));
   const QImage sent = QImage::fromData(QApplication::clipboard()->mimeData()->data("image/png"), "PNG");
   EXPECT_EQ(sent.size(), QSize(2, 5));
-  EXPECT_EQ(sent.colorSpace(), QColorSpace::AdobeRgb);
+  EXPECT_EQ(sent.pixelColor(0, 0), QColor(50, 50, 50));
+  EXPECT_NE(sent.dotsPerMeterX(), 254000);  // in a text document it would be a speck
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
-  EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
-  EXPECT_EQ(shell.active_view()->info().coarseness(), 1.5);
-  EXPECT_EQ(shell.active_view()->kept()->profile, profile);
-  EXPECT_EQ(shell.active_view()->image().view().rows[0], 50);
   // With a current layer these are about its shapes: the rows of a higher floor are asked next. But what is pasted
   // stands on the clipboard.
   for (const bool current_layer : {false, true}) {
@@ -651,14 +578,6 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   const QImage copied = QApplication::clipboard()->image();
   EXPECT_EQ(copied.size(), QSize(3, 2));
   EXPECT_EQ(copied.pixelColor(0, 0), Qt::red);
-  QApplication::clipboard()->setImage(sent);  // by another program
-  paste_image();
-  EXPECT_EQ(shell.active_view()->kept()->profile, profile);
-  const QByteArray greys = QByteArray(colours).replace(16, 4, "GRAY");
-  for (const auto& [bits, own] : {std::pair(1, profile), {8, morvessa::Bytes(greys.begin(), greys.end())}}) {
-    CScopeView& grey = *shell.open_image({.image = PackedDib::create(2, 2, bits), .kept = morvessa::keep_profile(own)});
-    EXPECT_TRUE(save_notes(grey).isEmpty()) << "it has no colours";
-  }
 }
 
 TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {

@@ -1,7 +1,6 @@
 #include "app/imagewin/open_image.h"
 
 #include <QFileInfo>
-#include <QPointer>
 
 #include "app/base/app_state.h"
 #include "app/base/image_files.h"
@@ -20,13 +19,6 @@ CScopeView* tell(const QString& path, const std::string& why) {
   return nullptr;
 }
 
-void take_place(CScopeView& view, CScopeView& former) {
-  if (view.picture_size() == former.picture_size()) view.SetZoom(former.chosen_zoom());
-  QWidget *const window = view.frame()->parentWidget(), *const place = former.frame()->parentWidget();
-  if (window && place && !window->isMaximized()) window->setGeometry(place->geometry());
-  former.frame()->close_now();
-}
-
 CScopeView* open_series(const QString& path) {
   SerReader reader;
   std::string error;
@@ -38,7 +30,7 @@ CScopeView* open_series(const QString& path) {
   return tell(path, {});
 }
 
-CScopeView* open_picture(const QString& path, FormatId type, std::vector<uint8_t>& stored_layers) {
+CScopeView* open_picture(const QString& path, FormatId type) {
   const FileStamp stamp = FileStamp::of(path);
   ImageFile file;
   std::string error;
@@ -47,7 +39,6 @@ CScopeView* open_picture(const QString& path, FormatId type, std::vector<uint8_t
                       [&] { opened = Morvessa_Open(path.toStdString(), file, error); }))
     return nullptr;
   if (!opened) return tell(path, error);
-  stored_layers = file.layers;
   CScopeView* const view =
       shell().open_image({.image = std::move(file.image),
                           .info = std::move(file.info),
@@ -67,15 +58,11 @@ CScopeView* open_picture(const QString& path, FormatId type, std::vector<uint8_t
 
 bool open_image_file(const QString& path) {
   const QString canonical = QFileInfo(path).canonicalFilePath();
-  QPointer<CScopeView> former;  // shows what stood in the file before somebody else wrote it anew
   for (CScopeView* view : shell().views()) {
     if (!view->has_file() || canonical.isEmpty() || QFileInfo(view->path()).canonicalFilePath() != canonical) continue;
-    if (!view->file_changed()) {
-      shell().activate(view->frame());
-      return true;
-    }
-    const bool idle = view->kind() == Ser || view->may_edit();
-    if (idle && !view->modified() && !view->locked()) former = view;
+    if (view->file_changed()) continue;  // it shows what stood there before somebody else wrote it anew
+    shell().activate(view->frame());
+    return true;
   }
   const FormatId type = Morvessa_Kind(path.toStdString());
   // Each mode has its own container; the other one's files are none of its images.
@@ -83,16 +70,7 @@ bool open_image_file(const QString& path) {
     const char* const why = g_astro_mode ? "ids_err_microscope_file" : "ids_err_astronomy_file";
     return tell(path, lintavo_string(why).toStdString());
   }
-  std::vector<uint8_t> stored;
-  CScopeView* const view = type == kFormatSer ? open_series(path) : open_picture(path, type, stored);
-  // Measurements that the file hasn't any more are the user's work. They may only have turned with the picture.
-  const std::vector<uint8_t> drawn = view && former ? former->save_layers() : stored;
-  if (!drawn.empty() && drawn != stored && drawn != view->save_layers()) {
-    former->set_modified();
-  } else if (view && former) {
-    take_place(*view, *former);
-  }
-  return view;
+  return type == kFormatSer ? open_series(path) : open_picture(path, type);
 }
 
 void open_dialog() {

@@ -1,27 +1,21 @@
 #include "app/imagewin/save_dialog.h"
 
-#include <QFormLayout>
-#include <QLabel>
-
 #include "app/base/image_files.h"
 #include "app/imagewin/format_options.h"
 #include "ui/ask.h"
 
-CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types, QString title,
-                   QString note)
+CSaveDlg::CSaveDlg(QWidget* parent, QString proposed, const SaveOptions& options, QList<FormatId> types, QString title)
     : parent_(parent),
       path_(std::move(proposed)),
       options_(options),
       types_(types.isEmpty() ? picture_formats() : std::move(types)),
-      title_(std::move(title)),
-      note_(std::move(note)) {}
+      title_(std::move(title)) {}
 
 bool CSaveDlg::exec() {
   QString filter;
   for (const FormatId type : types_) filter += format_filter(type);
   const int first = std::max(0, static_cast<int>(types_.indexOf(format_of(path_))));
   FormatOptions choices(types_, options_);
-  if (!note_.isEmpty()) static_cast<QFormLayout*>(choices.layout())->addRow(new QLabel(note_));
   // Room for all of them, or the buttons would move under the mouse when another type is chosen.
   choices.setFixedHeight(choices.sizeHint().height());
   choices.show_type(first);

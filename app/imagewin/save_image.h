@@ -6,8 +6,6 @@
 
 #include "morvessa/morvessa.h"
 
-constexpr const char* kSaveNote = "save_note";  // the property of a view: what its save dialog is to tell, too
-
 class CScopeView;
 class QWidget;
 struct ImageToName;
@@ -27,8 +25,8 @@ bool save_view(CScopeView&);     // "Save": what has changed to its own file, el
 bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
 bool quick_save(CScopeView&);    // a name by the settings, without a dialog
 bool SaveWithOptions(CScopeView&, const QString& path);  // an image window takes the file
-// For batches. To the window's own file; to a copy beside it, under a free name, where that one must not be written over
-// or can't keep the layers.
+// For batches. To the window's own file; to a copy beside it, under a free name, where that one must not be written
+// over or can't keep the layers.
 bool save_in_batch(CScopeView&);
 // To a new file, named by the settings.
 bool save_in_folder(CScopeView&, const QString& folder);
@@ -39,7 +37,6 @@ void file_replaced(const QString& path);
 ImageToName image_to_name(const CScopeView&);      // for its file, where the settings name it
 QString name_to_save(const CScopeView&);           // its title; a live picture is another one each time
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
-QStringList save_notes(CScopeView&);               // what a file may lack, for whoever chooses its type
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
 // The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
 bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);

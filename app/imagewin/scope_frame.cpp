@@ -19,30 +19,6 @@
 
 namespace {
 
-// The largest part of the room that leaves this place to be seen.
-QRect beside(QRect room, QRect place) {
-  place &= room;
-  QRect left = room, right = room, above = room, below = room;
-  left.setRight(place.left() - 1);
-  right.setLeft(place.right() + 1);
-  above.setBottom(place.top() - 1);
-  below.setTop(place.bottom() + 1);
-  return std::ranges::max({left, right, above, below}, {}, [](QRect part) { return part.width() * part.height(); });
-}
-
-// A picture that hides the live one passes for a camera that has stopped: it opens beside that window, or, where it
-// would get smaller than the live one, leaves the title bar free.
-QRect room_of(const QMdiSubWindow& window) {
-  const QRect room = window.mdiArea()->viewport()->rect();
-  const CScopeFrame* const live = has_shell() ? shell().live_window() : nullptr;
-  if (!live || live->parentWidget() == &window) return room;
-  QRect place = live->parentWidget()->geometry();
-  const QRect free = beside(room, place);
-  if (free.size().expandedTo(place.size()) == free.size()) return free;
-  place.setHeight(live->y());
-  return beside(room, place);
-}
-
 // A click leads to that place. Qt's sliders do so for the middle button; others take a step.
 class SeekBar : public QSlider {
  public:
@@ -89,7 +65,7 @@ void CScopeFrame::fit_window() {
   if (!sub || !sub->mdiArea() || sub->isMinimized()) return;
   const bool maximised = sub->isMaximized();
   if (maximised) sub->showNormal();  // the size is the one that it comes back to
-  const QRect room = room_of(*sub);
+  const QRect room = sub->mdiArea()->viewport()->rect();
   if (!view_->chosen_zoom()) sub->resize(room.size());  // the picture takes what it can
   // The seek bar may have come or gone.
   layout()->activate();
@@ -102,8 +78,8 @@ void CScopeFrame::fit_window() {
   }
   wanted = wanted.boundedTo(room.size()).expandedTo(sub->minimumSizeHint());
   // It stays where it is as far as it can be seen there.
-  sub->move(std::clamp(sub->x(), room.x(), room.x() + std::max(0, room.width() - wanted.width())),
-            std::clamp(sub->y(), room.y(), room.y() + std::max(0, room.height() - wanted.height())));
+  sub->move(std::clamp(sub->x(), 0, std::max(0, room.width() - wanted.width())),
+            std::clamp(sub->y(), 0, std::max(0, room.height() - wanted.height())));
   sub->resize(wanted);
   view_->SetZoom(view_->chosen_zoom(), true);
   if (maximised) sub->showMaximized();

@@ -292,9 +292,7 @@ QString CScopeView::title() const {
 
 void CScopeView::UpdateTitle() {
   if (!(d->kind & (Image | Ser))) return;  // the live part names its window
-  QString text = title() + (modified() ? "*" : "");
-  if (d->file_images > 1) text = format_text(lintavo_string("ids_first_image"), text, d->file_images);
-  if (d->frame) d->frame->setWindowTitle(text);
+  if (d->frame) d->frame->setWindowTitle(title() + (modified() ? "*" : ""));
   emit title_changed();
 }
 

@@ -231,26 +231,6 @@ TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
   }
 }
 
-TEST(View, a_new_window_leaves_the_live_one_to_be_seen) {
-  FakeShell shell;
-  const QRect room = shell.area.viewport()->rect();
-  const CScopeFrame& live = *shell.new_frame(Live);
-  QWidget& window = *live.parentWidget();
-  const QPoint corner = room.center() / 2;
-  for (const QRect& place : {room, QRect({}, room.size() / 3), QRect(corner, room.size() / 3),
-                             QRect(corner, room.size()), QRect(room.bottomRight() * 2, room.size() / 3)}) {
-    SCOPED_TRACE(testing::Message() << place.x() << ' ' << place.width());
-    window.setGeometry(place);
-    QRect seen = place;
-    if (place.width() == room.width()) seen.setHeight(live.y());  // the title bar
-    for (int i = 0; i < 3; ++i) {
-      const QRect snap = shell.open_image({.image = plain(4000, 3000, 9)})->frame()->parentWidget()->geometry();
-      EXPECT_TRUE(room.contains(snap) && !snap.intersects(seen));
-      EXPECT_GE(snap.width(), room.width() / 3);
-    }
-  }
-}
-
 TEST(View, an_untouched_zoom_follows_the_window) {
   FakeShell shell;
   CScopeView& view = *shell.open_image({.image = plain(4000, 3000, 9)});

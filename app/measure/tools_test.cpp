@@ -15,7 +15,6 @@
 #include <QTimer>
 
 #include "app/base/units.h"
-#include "app/imagewin/clipboard.h"
 #include "app/imagewin/image_edit.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/save_image.h"
@@ -445,26 +444,6 @@ TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
   // Nor in a file that has its layer.
   const std::vector<uint8_t> layer = part.set().WriteBlob();
   EXPECT_FALSE(shell.open_image({.image = plain(400, 300, 0), .layers = layer, .path = "b"})->file_holds_more());
-}
-
-TEST_F(Tools, measurements_in_a_copied_part_are_pasted_as_such) {
-  FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 50), .zoom = {1, 1}});
-  view.part<LayersPart>()->set().EnsureLayer();
-  auto line = make_shape(3, 3);
-  line->StartAt({100, 100});
-  line->AddCreatePoint({200, 100});
-  view.part<LayersPart>()->set().AddShape(std::move(line));
-  const auto paste = [&](const QRectF& part) -> CScopeView& {
-    view.set_selection(part);
-    EXPECT_TRUE(copy_image(view));
-    paste_image();
-    return *shell.active_view();
-  };
-  CScopeView& measured = paste({90, 80, 200, 50});
-  const Shape& copy = *measured.part<LayersPart>()->set().current()->shapes.at(0);
-  EXPECT_EQ(copy.points[0], (PointD{10, 20}));
-  EXPECT_TRUE(paste({0, 200, 50, 50}).save_layers().empty());
 }
 
 // Draw, save with the image, open again: all as it was.

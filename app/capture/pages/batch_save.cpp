@@ -14,7 +14,6 @@
 #include "ui/modal.h"
 
 CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first) : ui::Dialog(parent) {
-  first.deep = false;  // the type that is chosen here holds
   naming_ = new NamingBlock(
       image_naming(capture_folder()), list_writable_formats(),
       [first](const NamingChoices& by) { return next_image(by, first); }, this);
