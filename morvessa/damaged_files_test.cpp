@@ -57,7 +57,7 @@ void open(const Bytes& bytes) {
   for (int y = 0; y < view.height; ++y) sum += view.row(y)[0] + view.row(y)[view.stride - 1];
   EXPECT_LT(sum, UINT32_MAX);
   EXPECT_TRUE(view.bits == 1 || view.bits == 4 || view.bits == 8 || view.bits == 24);
-  if (file.kept && view.width < 100 && view.height < 100) {  // what stood beside the picture goes into new files
+  if (view.width < 100 && view.height < 100) {  // what it told of the picture goes into new files
     for (const Encoder encode : {encode_jpeg, encode_png, encode_tiff}) {
       file.layers.clear();
       EXPECT_FALSE(encode(file, {}, error).empty()) << error;

@@ -67,7 +67,7 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
                size = row_size * static_cast<size_t>(from.height);
 
   constexpr uint32_t kHeader = 8;
-  const ExifParts exif = exif_parts(file.info, {}, kHeader);
+  const ExifParts exif = exif_parts(file.info, kHeader);
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
   TagDirectory main = frame_tags(from, pattern, file.info, exif, size);
   if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);

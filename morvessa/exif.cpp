@@ -10,8 +10,8 @@
 namespace morvessa {
 namespace {
 
-constexpr uint16_t kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434, kComment = 37510,
-                   kSerial = 42033, kLatitude = 1, kLongitude = 3;
+constexpr uint16_t kDescription = 270, kModel = 272, kArtist = 315, kCopyright = 33432, kExposure = 33434,
+                   kComment = 37510, kSerial = 42033, kLatitude = 1, kLongitude = 3;
 
 // A date takes three tags: itself, its offset from UTC and its fraction of a second.
 struct DateTags {
@@ -35,6 +35,12 @@ void add_position(TagDirectory& gps, uint16_t tag, int32_t microdegrees, const c
   gps.text(tag, microdegrees < 0 ? negative : positive);
   gps.ratios(static_cast<uint16_t>(tag + 1),
              {{size / 1000000, 1}, {minutes / 1000000, 1}, {minutes % 1000000 * 60, 1000000}});
+}
+
+std::string text_in(const TagDirectory& tags, uint16_t tag) {
+  const TagValue v = tags.find(tag);
+  const std::string_view text(reinterpret_cast<const char*>(v.bytes.data()), v.type == 2 ? v.bytes.size() : 0);
+  return std::string(text_for_file(platform::trim(text.substr(0, text.find('\0')))));
 }
 
 std::string date_in(const TagDirectory& exif, const DateTags& tags) {
@@ -63,12 +69,6 @@ int32_t position_in(const TagDirectory& gps, uint16_t tag, char negative) {
 
 }  // namespace
 
-std::string text_in(const TagDirectory& tags, uint16_t tag) {
-  const TagValue v = tags.find(tag);
-  const std::string_view text(reinterpret_cast<const char*>(v.bytes.data()), v.type == 2 ? v.bytes.size() : 0);
-  return std::string(text_for_file(platform::trim(text.substr(0, text.find('\0')))));
-}
-
 void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& parts) {
   main.text(kDescription, info.description);
   main.text(kModel, info.model);
@@ -78,9 +78,8 @@ void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts& part
   if (parts.gps) main.longs(kGpsTag, {parts.gps});
 }
 
-ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at) {
-  TagDirectory exif = kept.exif, gps = kept.gps;
-  exif.stay(kMakerNote);
+ExifParts exif_parts(const CaptureInfo& info, uint32_t at) {
+  TagDirectory exif, gps;
   if (info.exposure_value > 0 && info.exposure_scale > 0) {
     exif.ratios(kExposure, {{static_cast<uint32_t>(info.exposure_value), static_cast<uint32_t>(info.exposure_scale)}});
   }
@@ -88,7 +87,7 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
   add_date(exif, kDigitised, info.date_digitised);
   exif.text(kSerial, info.serial);
   if (!info.comment.empty()) {  // eight bytes name the character set
-    platform::ByteWriter comment(exif.big_endian());
+    platform::ByteWriter comment;
     const std::string_view said = text_for_file(info.comment);
     if (std::all_of(said.begin(), said.end(), [](char c) { return static_cast<uint8_t>(c) < 128; })) {
       comment.text8({"ASCII\0\0\0", 8});
@@ -101,14 +100,14 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
     exif.undefined(kComment, comment.data());
   }
   if (!exif.empty()) exif.undefined(36864, platform::as_bytes("0231"));
-  if (gps.empty() && (info.latitude != 0 || info.longitude != 0)) {
+  if (info.latitude != 0 || info.longitude != 0) {
     gps.bytes(0, std::to_array<uint8_t>({2, 3, 0, 0}));
     add_position(gps, kLatitude, info.latitude, "N", "S");
     add_position(gps, kLongitude, info.longitude, "E", "W");
   }
 
   ExifParts parts;
-  platform::ByteWriter out(exif.big_endian());
+  platform::ByteWriter out;
   if (!exif.empty()) {
     parts.exif = at;
     exif.write(out, at);
@@ -121,17 +120,9 @@ ExifParts exif_parts(const CaptureInfo& info, const KeptData& kept, uint32_t at)
   return parts;
 }
 
-void put_maker_note(const KeptData& kept, platform::ByteWriter& out) {
-  const TagValue note = kept.exif.find(kMakerNote);
-  if (note.bytes.size() <= 4) return;
-  out.zeros(note.at - out.size());
-  out.bytes(note.bytes);
-  out.zeros(out.size() & 1);
-}
-
 Bytes exif_block(const CaptureInfo& info) {
   constexpr uint32_t kHeader = 8;
-  const ExifParts parts = exif_parts(info, {}, kHeader);
+  const ExifParts parts = exif_parts(info, kHeader);
   TagDirectory main;
   describe(main, info, parts);
   if (main.empty()) return {};
@@ -145,20 +136,31 @@ Bytes exif_block(const CaptureInfo& info) {
 }
 
 void read_exif(std::span<const uint8_t> block, ImageFile& file) {
-  KeptData tags;
-  keep_tags(block, tags);
-  file.kept = std::make_shared<KeptData>(KeptData{.orientation = tags.orientation});
+  const Tags tags = read_all_tags(block);
+  if (const uint32_t lies = tags.main.number(274); lies > 0 && lies <= 8) file.orientation = static_cast<int>(lies);
   if (file.info == CaptureInfo{}) file.info = info_of(tags);
 }
 
-CaptureInfo info_of(const KeptData& kept) {
-  TagDirectory exif = kept.exif;
-  exif.values_of(kept.main);  // where some programs put all of it
+Tags read_all_tags(std::span<const uint8_t> file, uint32_t at) {
+  const bool big = !file.empty() && file[0] == 'M';
+  platform::ByteReader header(file, big);
+  header.skip(2);
+  if (header.u16() != 42) return {.whole = false};  // above 4 GB, or nothing at all
+  Tags tags;
+  tags.main = read_tags(file, at ? at : header.u32(), big, tags.whole);
+  tags.exif = read_tags(file, tags.main.number(kExifTag), big, tags.whole);
+  tags.gps = read_tags(file, tags.main.number(kGpsTag), big, tags.whole);
+  return tags;
+}
+
+CaptureInfo info_of(const Tags& tags) {
+  TagDirectory exif = tags.exif;
+  exif.values_of(tags.main);  // where some programs put all of it
   CaptureInfo info;
-  info.description = text_in(kept.main, kDescription);
-  info.model = text_in(kept.main, kModel);
-  info.observer = text_in(kept.main, kArtist);
-  info.copyright = text_in(kept.main, kCopyright);
+  info.description = text_in(tags.main, kDescription);
+  info.model = text_in(tags.main, kModel);
+  info.observer = text_in(tags.main, kArtist);
+  info.copyright = text_in(tags.main, kCopyright);
   info.date_original = date_in(exif, kTaken);
   info.date_digitised = date_in(exif, kDigitised);
   info.serial = text_in(exif, kSerial);
@@ -169,8 +171,8 @@ CaptureInfo info_of(const KeptData& kept) {
     info.exposure_value = static_cast<int32_t>(value);
     info.exposure_scale = static_cast<int32_t>(scale);
   }
-  info.latitude = position_in(kept.gps, kLatitude, 'S');
-  info.longitude = position_in(kept.gps, kLongitude, 'W');
+  info.latitude = position_in(tags.gps, kLatitude, 'S');
+  info.longitude = position_in(tags.gps, kLongitude, 'W');
   return info;
 }
 

@@ -237,11 +237,6 @@ TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {
   EXPECT_FALSE(opened(bytes).holds_more);
 }
 
-ImageFile cropped(ImageFile file) {
-  file.kept = reshaped(file.kept);
-  return file;
-}
-
 // Some programs make a picture smaller and keep what they don't know.
 TEST(ForeignFiles, AJpegHasItsScaleAndMeasurementsInItsOwnSizeOnly) {
   std::string error;
@@ -267,24 +262,9 @@ TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
     const ImageFile found = opened(turned);
     EXPECT_EQ(found.image.width(), 6);
     EXPECT_EQ(found.image.resolution(), (Point32{3000, 6000}));
-    EXPECT_EQ(found.kept->orientation, 6);
+    EXPECT_EQ(found.orientation, 6);
     EXPECT_EQ(found.layers, file.layers);
   }
-}
-
-// A tag without a value makes other programs complain.
-TEST(ForeignFiles, EmptyCaptionsBecomeNoTag) {
-  KeptData kept;
-  EXPECT_TRUE(keep_captions(platform::as_bytes({"8BIM\4\4\0\0\0\0\0\0", 12}), kept));
-  EXPECT_TRUE(kept.main.empty());
-}
-
-TEST(ForeignFiles, XmpNestedWithoutEndHoldsNothingUp) {
-  KeptData kept;
-  for (const std::string_view tag : {"<a>", "</a>"}) {
-    for (int i = 0; i < 1'000'000; ++i) kept.xmp.insert(kept.xmp.end(), tag.begin(), tag.end());
-  }
-  EXPECT_TRUE(reshaped(std::make_shared<KeptData>(kept))->xmp.empty());
 }
 
 // A file of the suite's own with further tags, which go before its own ones.
@@ -401,17 +381,6 @@ TEST(ForeignFiles, ATiffsThumbnailIsNotItsPicture) {
     EXPECT_EQ(file.info.description, std::to_string(c.shown));
     EXPECT_TRUE(file.holds_more);  // the other pages
   }
-}
-
-// A maker's note stays at its place; in a TIFF file that may lie behind all pixels.
-TEST(ForeignFiles, AMakersNoteOfATiffMakesNoOtherFileLarge) {
-  Bytes tags = test_exif();
-  const uint8_t place[] = {0, 1, 0x11, 0x70};  // 70000
-  std::ranges::copy(place, tags.begin() + 80);
-  tags.resize(70008, 'n');
-  KeptData kept;
-  EXPECT_FALSE(keep_tags(tags, kept).whole);
-  EXPECT_EQ(kept.exif.find(kMakerNote).type, 0);
 }
 
 TEST(ForeignFiles, JpegMayLackItsEndButNoPixels) {

@@ -19,9 +19,6 @@
 namespace platform {
 class SettingsKey;
 }
-namespace morvessa {
-struct KeptData;
-}
 
 // What is known about the taking of a picture. 0 or empty: unknown. Texts are UTF-8.
 struct CaptureInfo {
@@ -66,16 +63,13 @@ struct ImageFile {
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;
   double calibration = 0;       // pixels per metre, as the suite stored it; a file's dots per inch never get here
-  std::vector<uint8_t> layers;  // the measurement layers' block, as it was saved: unturned (KeptData::orientation)
+  std::vector<uint8_t> layers;  // the measurement layers' block, for the picture as it lies in the file
+  int orientation = 1;          // how it lies there, 1..8 as EXIF counts; `image` is upright
   bool layers_damaged = false;  // there were layers, but they can't be trusted: the image opens without them
   ContainerVariant container = ContainerVariant::Compressed;  // as found in a ".zqf"
-  // What another program stored beside the picture, as far as it is known to stay true: texts, colour profile, EXIF. A
-  // file that is saved with it has it again. Null: nothing.
-  std::shared_ptr<const morvessa::KeptData> kept;
-  // The file has more than all this: deeper samples, a mosaic, further pages, transparency, data that only its own
-  // program can move. Saving over it would destroy that.
+  // The file has anything that a save wouldn't write again, so it must not be written over. Every reader goes by the
+  // same rule: a file holds more unless it has nothing but what the suite's own writer writes.
   bool holds_more = false;
-  int images = 1;  // in the file, which is opened with the first
 };
 
 // The two modes of the application: most file types are there in both.

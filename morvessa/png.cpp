@@ -402,7 +402,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   if (want.shape) {
     read_exif(beside.exif, file);
     *want.shape = {header.width, header.height, header.bits()};
-    if (on_its_side(file.kept->orientation)) std::swap(want.shape->width, want.shape->height);
+    if (on_its_side(file.orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
   // Deflate packs 1032 bytes into one at best.
@@ -416,7 +416,7 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   unpack_info(beside.info, file);
   read_exif(beside.exif, file);
   file.holds_more = !is_own(bytes, file);
-  return set_upright(file.image, file.kept->orientation) || refuse(error, kNoMemory);
+  return set_upright(file.image, file.orientation) || refuse(error, kNoMemory);
 }
 
 Bytes encode_png(const ImageFile& file, const SaveOptions&, std::string& error) {

@@ -14,7 +14,7 @@ namespace morvessa {
 // A tag's value where it stands in a file.
 struct TagValue {
   uint16_t tag = 0, type = 0;
-  uint32_t count = 0, at = 0;
+  uint32_t count = 0;
   std::span<const uint8_t> bytes;
   uint32_t number(bool big_endian) const;  // the first of its whole numbers, 0 if it has none
 };
@@ -24,8 +24,8 @@ class TagDirectory {
   TagDirectory(bool big_endian = false) : big_(big_endian) {}
   using Ratio = std::pair<uint32_t, uint32_t>;
   using SignedRatio = std::pair<int32_t, int32_t>;
-  void value(const TagValue& v) { add(v.tag, v.type, v.count, v.bytes, v.at); }  // in this directory's byte order
-  void values_of(const TagDirectory& other);                                     // likewise
+  void value(const TagValue& v) { add(v.tag, v.type, v.count, v.bytes); }  // in this directory's byte order
+  void values_of(const TagDirectory& other);                               // likewise
   void bytes(uint16_t tag, std::span<const uint8_t> values) { add(tag, 1, values.size(), values); }
   void undefined(uint16_t tag, std::span<const uint8_t> values) { add(tag, 7, values.size(), values); }
   void text(uint16_t tag, std::string_view value);  // nothing when it is empty
@@ -40,7 +40,6 @@ class TagDirectory {
   bool empty() const { return entries_.empty(); }
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
   uint32_t number(uint16_t tag) const { return find(tag).number(big_); }
-  void stay(uint16_t tag);  // where it was found: its bytes stand there already
   template <class F>
   void erase_if(F f) {  // f(tag, bytes of its value)
     std::erase_if(entries_, [f](const Entry& e) { return f(e.tag, e.data.size()); });
@@ -57,9 +56,8 @@ class TagDirectory {
     uint16_t tag, type;
     uint32_t count;
     Bytes data;
-    uint32_t at;
   };
-  void add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data, uint32_t at = 0);
+  void add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data);
   template <class Value, class Put>
   void add(uint16_t tag, uint16_t type, const std::vector<Value>& values, Put put) {
     platform::ByteWriter data(big_);

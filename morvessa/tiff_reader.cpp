@@ -203,23 +203,6 @@ bool read_picture(TIFF* tiff, const Layout& l, ImageFile& file, std::string& err
   return read(tiff, l, file.image, error) && (set_upright(file.image, l.orientation) || refuse(error, kNoMemory));
 }
 
-struct Tags {
-  TagDirectory main, exif, gps;
-  bool whole = true;
-};
-// at: where the main directory stands; 0: the first one.
-Tags read_all_tags(std::span<const uint8_t> file, uint32_t at = 0) {
-  const bool big = !file.empty() && file[0] == 'M';
-  platform::ByteReader header(file, big);
-  header.skip(2);
-  if (header.u16() != 42) return {.whole = false};  // above 4 GB, or nothing at all
-  Tags tags;
-  tags.main = read_tags(file, at ? at : header.u32(), big, tags.whole);
-  tags.exif = read_tags(file, tags.main.number(kExifTag), big, tags.whole);
-  tags.gps = read_tags(file, tags.main.number(kGpsTag), big, tags.whole);
-  return tags;
-}
-
 // Whether the file has anything that encode_tiff doesn't write: it writes one picture of 8 bits at most whose 0 is
 // black, the suite's own data, and how it was taken.
 bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, Tags tags, const ImageFile& file) {
@@ -304,10 +287,10 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   file.layers.assign(layers.begin(), layers.end());
   unpack_info(own, file);
   if (own.empty()) {
-    file.info = info_of({.main = tags.main, .exif = tags.exif, .gps = tags.gps});
+    file.info = info_of(tags);
     if (for_programs(file.info.description)) file.info.description.clear();
   }
-  file.kept = std::make_shared<KeptData>(KeptData{.orientation = layout.orientation});
+  file.orientation = layout.orientation;
   float x = 0, y = 0;
   uint16_t unit = 0;
   TIFFGetFieldDefaulted(tiff.handle, TIFFTAG_RESOLUTIONUNIT, &unit);

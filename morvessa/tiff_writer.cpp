@@ -125,7 +125,7 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
   describe_scale(file, main);
   if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
   if (!file.layers.empty()) main.bytes(kLayersTag, file.layers);
-  const ExifParts exif = exif_parts(file.info, {}, static_cast<uint32_t>(out.size()));
+  const ExifParts exif = exif_parts(file.info, static_cast<uint32_t>(out.size()));
   describe(main, file.info, exif);
   const uint64_t at = out.size() + exif.bytes.size();
   if (at + main.size() > UINT32_MAX) return refuse(error, kNoMemory), Bytes();

@@ -230,8 +230,7 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   EXPECT_EQ(MakeCaptureFileName(base, {time}), named + "(2).png");
   EXPECT_EQ(ImageNames(base, time).next({.time = time, .raw = true}), named + ".dng");
   kExtension.write("jpg");
-  EXPECT_EQ(MakeCaptureFileName(base, {time, {70000, 10}}), named + "(2).png");        // JPEG can't hold it
-  EXPECT_EQ(MakeCaptureFileName(base, {.time = time, .deep = true}), named + ".tif");  // nor can it hold 16 bits
+  EXPECT_EQ(MakeCaptureFileName(base, {time, {70000, 10}}), named + "(2).png");  // JPEG can't hold it
   EXPECT_FALSE(MakeCaptureFileName("", {time}));
 }
 

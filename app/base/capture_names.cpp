@@ -178,8 +178,7 @@ std::optional<QString> ImageNames::next(const ImageToName& image) const {
 }
 
 QString ImageNames::find(ImageToName image) const {
-  const QString type =
-      image.raw ? format_extension(raw_format()) : GetSaveExtension(0, image.size, image.deep, extension);
+  const QString type = image.raw ? format_extension(raw_format()) : GetSaveExtension(0, image.size, extension);
   const auto path = [&] {
     const bool numbers = format == NameFormat::Number;
     const QString stem = numbers ? numbered_name(image.number) : capture_time_text(format, image.time);

@@ -49,7 +49,6 @@ struct ImageToName {
   QDateTime time = QDateTime::currentDateTime();  // when it was taken
   QSize size{};
   bool raw = false;
-  bool deep = false;  // more than 8 bits a colour
   size_t layers = 0;  // bytes of its measurements
   int number = 0;     // of its window, kept if need be as "0007(2)"; 0: the next one
   QString target = present_aim().target;

@@ -256,11 +256,6 @@ QString LiveRun::close_question() const {
   return running() && captures ? lintavo_string("ids_close_capture") : QString();
 }
 
-QString LiveRun::save_note() const {
-  const bool raw = camera_pane().GetCaptureFormat() == kFormatRaw && !dovrin_fstacked(handle());
-  return raw ? lintavo_string("ids_save_shown") : QString();
-}
-
 bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
   source_.tell_if_lost();
   LiveFrame taken = source_.grab(kFormatRgb);

@@ -48,7 +48,6 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
   void program_may_end() override { snaps_.keep_stack(false); }
   QString close_question() const override;
-  QString save_note() const override;
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }

@@ -1274,7 +1274,7 @@ TEST_F(LiveWindow, APictureKeepsTheTargetThatItWasTakenFor) {
   }
   QStringList folders;
   for (const CScopeView* const view : images()) {
-    const auto path = MakeCaptureFileName(place.path(), image_to_name(*view));
+    const auto path = MakeCaptureFileName(place.path(), image_to_name(*view, view->info()));
     folders << QDir(place.path()).relativeFilePath(QFileInfo(path.value_or("")).path());
   }
   apply_target_list({});

@@ -122,7 +122,7 @@ TEST_F(FileTest, layers_and_file_types) {
     const QString file = path(QString("%1.%2").arg(++number).arg(c.extension));
     layers(view).bytes = c.layers;
     answers.boxes = {c.answer};
-    EXPECT_EQ(SaveImageAs(view, file, {}), c.result) << number;
+    EXPECT_EQ(SaveImageAs(view, take_picture(view), file, {}), c.result) << number;
     EXPECT_EQ(QFileInfo::exists(file), bool(c.result & kImageWritten)) << number;
     if (c.result & kImageWritten) {
       EXPECT_EQ(read(file).layers.size(), c.kept) << number;
@@ -191,23 +191,6 @@ TEST_F(FileTest, save_spares_unchanged_files_and_those_with_more_than_the_window
   answers.files = {{{path("copy.png")}}};
   EXPECT_TRUE(save_view(*shell.active_view()));
   EXPECT_FALSE(needs_name(*shell.active_view()));
-
-  PackedDib stack = PackedDib::create(8, 6, 24);
-  stack.set_low_bits(stack);
-  CScopeView& view = *shell.open_image({.image = stack});
-  ASSERT_TRUE(SaveWithOptions(view, path("stack.tif")));
-  EXPECT_FALSE(needs_name(view));
-  view.set_modified();  // it was calibrated
-  view.ReplaceImage(PackedDib::create(8, 6, 24), "x");
-  EXPECT_TRUE(needs_name(view)) << "it has 8 bits, the file 16";
-  view.undo_to(0);
-  PackedDib ranged = view.image();
-  morvessa::keep_own_samples(ranged);
-  for (const auto& [scale, loses] : {std::pair(LevelScale{0, 70000}, false), {{0, 300}, true}}) {
-    ASSERT_TRUE(morvessa::spread_own_samples(ranged, scale));
-    view.ReplaceImage(ranged, "x");
-    EXPECT_EQ(needs_name(view), loses) << scale.white;
-  }
 }
 
 TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
@@ -226,7 +209,7 @@ TEST_F(FileTest, changed_greys_are_in_the_pixels_of_the_file) {
   ASSERT_EQ(dib_invert(inverted), Result::Done);
   CScopeView& view = *shell.open_image({.image = inverted});
   for (const char* name : {"a.png", "a.tif", "a.jpg"}) {
-    ASSERT_TRUE(SaveImageAs(view, path(name), save_options())) << name;
+    ASSERT_TRUE(SaveImageAs(view, take_picture(view), path(name), save_options())) << name;
     const PackedDib saved = read(path(name)).image;
     EXPECT_EQ(saved.bits(), 8) << name;
     EXPECT_EQ(saved.view().row(0)[0], 255) << name;
@@ -240,7 +223,7 @@ TEST_F(FileTest, a_mask_keeps_its_numbers) {
   memset(edit.table + 4, 255, 3);  // 1 is white
   std::string error;
   ASSERT_TRUE(Morvessa_Save(path("a.png").toStdString(), mask, {}, error) && open_image_file(path("a.png")));
-  ASSERT_TRUE(SaveImageAs(*shell.active_view(), path("b.png"), save_options()));
+  ASSERT_TRUE(SaveImageAs(*shell.active_view(), take_picture(*shell.active_view()), path("b.png"), save_options()));
   EXPECT_EQ(read(path("b.png")).image.view().rows[0], 1);
 }
 
@@ -439,9 +422,9 @@ TEST_F(FileTest, what_is_no_image_is_told) {
 
 TEST_F(FileTest, large_files_are_written_and_read_on_a_thread) {
   CScopeView& view = *shell.open_image({.image = plain(2600, 2100, 50)});
-  EXPECT_EQ(SaveImageAs(view, path("missing/a.bmp"), {}), 0);
+  EXPECT_EQ(SaveImageAs(view, take_picture(view), path("missing/a.bmp"), {}), 0);
   EXPECT_EQ(answers.asked.size(), 1);
-  ASSERT_EQ(SaveImageAs(view, path("a.bmp"), {}), kImageWritten | kLayersKept);
+  ASSERT_EQ(SaveImageAs(view, take_picture(view), path("a.bmp"), {}), kImageWritten | kLayersKept);
   ASSERT_TRUE(open_image_file(path("a.bmp")));
   EXPECT_EQ(shell.views().back()->picture_size(), view.picture_size());
 

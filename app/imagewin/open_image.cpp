@@ -43,13 +43,12 @@ CScopeView* open_picture(const QString& path, FormatId type) {
       shell().open_image({.image = std::move(file.image),
                           .info = std::move(file.info),
                           .layers = std::move(file.layers),
+                          .orientation = file.orientation,
                           .calibration = file.calibration,
                           .path = path,
                           .container_variant = type == kFormatContainer ? std::optional(file.container) : std::nullopt,
                           .stamp = stamp,
-                          .kept = std::move(file.kept),
-                          .file_holds_more = file.holds_more || file.layers_damaged,
-                          .file_images = file.images});
+                          .file_holds_more = file.holds_more || file.layers_damaged});
   if (view && file.layers_damaged) ui::ask(view, lintavo_string("ids_layer_errordata"));
   return view;
 }

@@ -16,8 +16,17 @@ constexpr int kImageWritten = 2;
 constexpr int kWantContainer = 4;  // the user prefers a format that keeps the layers: nothing was written
 constexpr int kSaveCancelled = 8;
 
-// Writes the picture with its layers by the path's extension; neither path nor modified marks of the window change.
-int SaveImageAs(CScopeView&, const QString& path, const SaveOptions&);
+// What saving, copying and exporting take of a window: its image, or the frame that a film or live picture shows now.
+struct TakenPicture {
+  PackedDib image;  // null: there is none
+  CaptureInfo info;
+  Point32 place;  // of a live frame's selection
+};
+TakenPicture take_picture(CScopeView&);
+
+// Writes the picture with the window's layers by the path's extension; neither path nor modified marks of the window
+// change. No part is busy: a preview, handle or half-drawn shape would get into the file.
+int SaveImageAs(CScopeView&, TakenPicture, const QString& path, const SaveOptions&);
 
 // It has no file, or one that must not be written over: of a type that can't be written, or with more than it shows.
 bool needs_name(const CScopeView&);
@@ -34,16 +43,7 @@ bool save_in_folder(CScopeView&, const QString& folder);
 // Marks the windows whose picture was in this file and is in none any more.
 void file_replaced(const QString& path);
 
-ImageToName image_to_name(const CScopeView&);      // for its file, where the settings name it
-QString name_to_save(const CScopeView&);           // its title; a live picture is another one each time
+ImageToName image_to_name(const CScopeView&, const CaptureInfo&);  // for its file, where the settings name it
+QString name_to_save(const CScopeView&);                           // its title; a live picture is another one each time
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed
-// The picture that saving, copying and exporting take; false: there is none. place: of a live frame's selection.
-bool take_picture(CScopeView&, PackedDib&, CaptureInfo&, Point32* place = nullptr);
-// While it lives, take_picture gives the frame that a film or live picture showed when it was made: whoever chose to
-// save that one is still asked for its name.
-class HeldFrame {
- public:
-  explicit HeldFrame(CScopeView&);
-  ~HeldFrame();
-};

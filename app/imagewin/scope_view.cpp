@@ -11,8 +11,6 @@
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"
-#include "morvessa/deep_samples.h"
-#include "morvessa/kept.h"
 #include "morvessa/pixels.h"
 #include "ui/ask.h"
 
@@ -67,17 +65,11 @@ void CScopeView::SetImage(NewImage n) {
   d->calibration = std::max(n.calibration, 0.0);
   d->image = std::move(n.image);
   d->placing = {};
-  d->opened_as = format_of(n.path);
-  d->opened_shape = {d->image.width(), d->image.height(), d->image.bits()};
-  d->opened_scale = d->calibration;
   d->selection.reset();
   d->path = n.path;
   if (n.path.isEmpty() && d->kind == Image) d->number = next_image_number();
   d->stamp = n.stamp.value_or(FileStamp::of(n.path));
-  d->kept = std::move(n.kept);
-  d->file_kept = d->kept;
   d->file_holds_more = n.file_holds_more;
-  d->file_images = n.file_images;
   d->container_variant = n.container_variant;
   d->history.clear();
 
@@ -85,7 +77,7 @@ void CScopeView::SetImage(NewImage n) {
   Loaded loaded = Loaded::Yes;
   if (!g_astro_mode && !n.layers.empty()) {
     if (DrawnLayers* const drawn = layers()) loaded = drawn->load(n.layers);
-    const QTransform moved = d->kept ? turned(d->kept->orientation, picture_size()) : QTransform();
+    const QTransform moved = turned(n.orientation, picture_size());
     if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   }
   // Nothing that isn't in a file may close without a question.
@@ -239,10 +231,8 @@ bool CScopeView::has_file() const {
 }
 void CScopeView::set_path(const QString& path) {
   d->path = path;
-  d->file_kept = format_of(path) == d->opened_as ? kept() : nullptr;
   d->stamp = FileStamp::of(path);
   d->file_holds_more = false;
-  d->file_images = 1;
   UpdateTitle();
   update_status();
 }
@@ -250,30 +240,8 @@ bool CScopeView::file_changed() const {
   const FileStamp now = has_file() ? FileStamp::of(d->path) : FileStamp{};
   return now != FileStamp{} && now != d->stamp;
 }
-std::shared_ptr<const morvessa::KeptData> CScopeView::kept() const {
-  if (!d->reshaped()) return d->kept;
-  const QTransform& moved = d->placing.moved;
-  if (moved.type() > QTransform::TxTranslate) return morvessa::reshaped(d->kept);
-  const double below = d->opened_shape.height + moved.dy() - d->image.height();
-  return morvessa::cropped(d->kept, {.left = -moved.dx(), .top = -moved.dy(), .bottom = below});
-}
 bool CScopeView::file_holds_more() const {
-  return file_shows_more() || (d->file_kept && d->file_kept->worth_a_copy && !kept()->worth_a_copy);
-}
-bool CScopeView::file_shows_more() const {
-  const FormatId type = format_of(d->path);
-  const bool fits = type == kFormatFits, deep = d->saved.low_bits() && (type == kFormatTiff || fits);
-  if (deep && !(fits && morvessa::OwnSamples(d->image))) {
-    if (!d->image.low_bits() || (fits && morvessa::OwnSamples(d->saved))) return true;
-    const LevelScale file = d->saved.level_scale(), now = d->image.level_scale();
-    const auto [file_least, file_most] = std::minmax(file.black, file.white);
-    const auto [least, most] = std::minmax(now.black, now.white);
-    if (file_least < least || file_most > most) return true;  // a range left out what the file has
-  }
   return d->file_holds_more;
-}
-int CScopeView::file_images() const {
-  return d->file_images;
 }
 ContainerVariant CScopeView::container_variant() const {
   return d->container_variant.value_or(save_options().container);

@@ -29,12 +29,13 @@ void CScopeView::repaint(QRectF image_area) {
   }
 }
 
-PackedDib CScopeView::export_image(const ExportOptions& options, bool selected, CaptureInfo* known) {
-  PackedDib image;
-  CaptureInfo info;
-  Point32 place;
-  if (!take_picture(*this, image, info, &place)) return {};
-  if (known) *known = info;
+PackedDib CScopeView::export_image(const ExportOptions& options, bool selected) {
+  return export_image(take_picture(*this), options, selected);
+}
+
+PackedDib CScopeView::export_image(TakenPicture taken, const ExportOptions& options, bool selected) {
+  auto& [image, info, place] = taken;
+  if (!image) return {};
   if (const auto frame = selection(); selected && frame && d->image) {
     const QRect part = selected_pixels(*frame, picture_size());
     image = ui::from_qimage(image_part(image, part));

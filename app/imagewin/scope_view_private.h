@@ -27,13 +27,7 @@ struct CScopeView::Private {
   double lost_calibration = 0;  // of the picture in its first size, while it is stretched
   QString path;
   FileStamp stamp;
-  std::shared_ptr<const morvessa::KeptData> kept;  // of the file that was opened, whatever its picture has become
-  FormatId opened_as = kFormatNone;
-  ImageShape opened_shape;
-  double opened_scale = 0;
-  std::shared_ptr<const morvessa::KeptData> file_kept;  // what the file has of it
   bool file_holds_more = false;
-  int file_images = 1;
   std::optional<ContainerVariant> container_variant;  // of its file
   int number = 0;
 
@@ -51,12 +45,6 @@ struct CScopeView::Private {
   std::optional<QPoint> hand;                    // where the hand holds the picture
   std::optional<QPointF> cursor;                 // in the client area
   int wheel = 0;                                 // of a notch, so far
-
-  // Another size, turn, depth or scale than in the file that was opened.
-  bool reshaped() const {
-    return placing != Placing{} || opened_shape != ImageShape{image.width(), image.height(), image.bits()} ||
-           std::abs(calibration - opened_scale) > 1e-9 * calibration;  // undo comes back to nearly the same
-  }
 
   // Parts may come inside a handler, so the list changes only when all have returned.
   struct Handling {

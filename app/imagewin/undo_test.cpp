@@ -10,7 +10,6 @@
 #include "app/imagewin/image_edit.h"
 #include "app/imagewin/testing_shell.h"
 #include "app/imagewin/undo_pane.h"
-#include "morvessa/kept.h"
 #include "morvessa/pixels.h"
 
 using testing::ElementsAre;
@@ -161,40 +160,6 @@ TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
   EXPECT_EQ(view.calibration(), 600);
 }
 
-// What a file says of places in its picture, of its scale and the like.
-TEST_F(UndoTest, what_belongs_to_the_shape_goes_with_it) {
-  morvessa::KeptData kept;
-  kept.cards = "OBSERVER", kept.places = "CRVAL1", kept.worth_a_copy = true;
-  const auto shaped = [&] { return view.kept()->places == "CRVAL1" && !view.file_holds_more(); };
-  const auto edit = [&](const Change& change) {
-    ImageEdit edit(view);
-    EXPECT_EQ(edit.preview(change), Result::Done);
-    edit.accept("x");
-  };
-  const std::function<void()> kChanges[] = {
-      [&] { edit([](PackedDib& image) { return image = plain(19, 20, 1), Result::Done; }); },  // at the right side
-      [&] { edit([](PackedDib& image) { return image = PackedDib::create(20, 20, 8), Result::Done; }); },
-      [&] { edit(invert), view.image_moved(QTransform::fromScale(-1, 1)); },
-      [&] { edit(invert), view.image_moved(QTransform().rotate(30)); }};
-  for (const auto& change : kChanges) {
-    view.SetImage({.image = plain(20, 20, 10), .path = "a", .kept = std::make_shared<morvessa::KeptData>(kept)});
-    edit(invert);
-    EXPECT_TRUE(shaped());
-    change();
-    EXPECT_FALSE(shaped());
-    EXPECT_TRUE(view.file_holds_more());
-    EXPECT_FALSE(view.file_shows_more());  // the same pixels
-    EXPECT_EQ(view.kept()->cards, "OBSERVER");
-    step(-1);
-    EXPECT_TRUE(shaped());
-    step(1);
-    view.set_path("b");  // saved there, without it
-    EXPECT_FALSE(view.file_holds_more());
-    step(-1);
-    EXPECT_TRUE(shaped());
-  }
-}
-
 // The file's rows have a mark at their third point; what was stored with them must come to lie on it.
 TEST_F(UndoTest, stored_layers_turn_with_the_picture_of_their_file) {
   for (int orientation = 1; orientation <= 8; ++orientation) {
@@ -202,10 +167,8 @@ TEST_F(UndoTest, stored_layers_turn_with_the_picture_of_their_file) {
     const DibEdit rows = image.edit();
     memset(rows.row(rows.height - 1) + 3 * 2, 0xFF, 3);
     ASSERT_TRUE(morvessa::set_upright(image, orientation));
-    const auto kept = std::make_shared<morvessa::KeptData>();
-    kept->orientation = orientation;
     witness->moved = {};
-    view.SetImage({.image = image, .layers = {1}, .path = "a", .kept = kept});
+    view.SetImage({.image = image, .layers = {1}, .orientation = orientation, .path = "a"});
     const QPointF mark = witness->moved.map(QPointF(2.5, 0.5));
     const DibView now = view.image().view();
     EXPECT_EQ(now.row(now.height - 1 - static_cast<int>(mark.y()))[3 * static_cast<int>(mark.x())], 0xFF)

@@ -46,7 +46,7 @@ void BatchSave() {
   const auto first = std::ranges::find_if(views, [](const CScopeView* view) { return !view->has_file(); });
   QString folder;
   if (first != views.end()) {
-    ui::Modal<CBatchSaveDlg> dialog(shell().window(), image_to_name(**first));
+    ui::Modal<CBatchSaveDlg> dialog(shell().window(), image_to_name(**first, (*first)->info()));
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }

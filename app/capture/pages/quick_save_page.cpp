@@ -11,7 +11,7 @@
 CQuickSavePage::CQuickSavePage() {
   // The active picture is the next, unless it is saved.
   const CScopeView* const view = shell().active_view();
-  const ImageToName image = view && view->modified() ? image_to_name(*view) : ImageToName();
+  const ImageToName image = view && view->modified() ? image_to_name(*view, view->info()) : ImageToName();
   naming_ = new NamingBlock(
       image_naming(get_capture_folder(kQuickSaveFolder)), list_writable_formats(),
       [image](const NamingChoices& by) { return next_image(by, image); }, this);
