@@ -12,6 +12,7 @@
 #include "app/imagewin/save_image.h"
 #include "app/imagewin/testing_shell.h"
 #include "lintavo/lintavo.h"
+#include "morvessa/testing_files.h"
 #include "ui/ask.h"
 
 namespace {
@@ -39,6 +40,21 @@ QByteArray bmp_with_profile() {
   return file + QByteArray(200, 'p');
 }
 
+// One row of 16 bits.
+QByteArray deep_tiff() {
+  const morvessa::Bytes bytes = morvessa::test_tiff(morvessa::Bytes(16, 7), 8, 16);
+  return {reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size())};
+}
+
+QByteArray deep_fits() {
+  QByteArray file;
+  for (const char* const card :
+       {"SIMPLE  =                    T", "BITPIX  =                   16", "NAXIS   =                    2",
+        "NAXIS1  =                    8", "NAXIS2  =                    6", "FILTER  = 'H alpha '", "END"})
+    file += QByteArray(card).leftJustified(80);
+  return file.leftJustified(2880) + QByteArray(2880, 7);
+}
+
 struct Original {
   const char* name;  // with the extension by which a copy is proposed
   QByteArray bytes;
@@ -49,7 +65,9 @@ std::vector<Original> originals() {
   return {{"second picture behind the first.jpg", photograph + photograph},
           {"chunk.png", written_by_qt("PNG", QImage::Format_RGB888, "Slide 7")},
           {"16 bits.png", written_by_qt("PNG", QImage::Format_Grayscale16)},
-          {"profile.bmp", bmp_with_profile()}};
+          {"profile.bmp", bmp_with_profile()},
+          {"16 bits.tif", deep_tiff()},
+          {"16 bits.fit", deep_fits(), true}};
 }
 
 QByteArray content(const QString& path) {
