@@ -23,7 +23,7 @@ TEST(Libraries, ExportTheirFunctionsAndNothingElse) {
 #define NAME(result, name, arguments) expected.insert(#name);
   ZENTRIX_FUNCTIONS(NAME)
 #undef NAME
-  EXPECT_EQ(expected.size(), 140u);
+  EXPECT_EQ(expected.size(), 137u);
   for (const char* file : {"libzentrix.so", "libzentrix_sim.so"}) {
     std::set<std::string> exported;
     FILE* const list = popen(("nm -D --defined-only --format=posix '" + library(file) + "'").c_str(), "r");
