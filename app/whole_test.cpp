@@ -351,9 +351,9 @@ void use_everything(Modes mode) {
   });
   QDir::setCurrent(home.path());
   qputenv("DOVRIN_SIM_VIDEO", "1");
+  const QString picture = write_picture();
+  User user(picture);  // also answers what the end of the last recording tells, without a main frame
   {
-    const QString picture = write_picture();
-    User user(picture);
     start_application(write_configuration(), mode == kAstronomy);
     require(mode == kAstronomy || units().table()[1].name == "Mikrometer",
             "configured units speak the user's language");
@@ -371,9 +371,8 @@ void use_everything(Modes mode) {
     using enum Scene;
     for (const Scene scene : {Opened, WorkedOn, Selected, Counted, Camera, Watermark, VideoDevice})
       run_commands(frame, user, mode, scene, ran);
-    if (mode == kAstronomy) {
-      for (const Scene scene : {Series, GuidePort, Recording}) run_commands(frame, user, mode, scene, ran);
-    }
+    for (const Scene scene : {Series, GuidePort, Recording})
+      if (mode == kAstronomy) run_commands(frame, user, mode, scene, ran);
     require_all_ran(frame, mode, ran);
     require(user.painted >= 60, "the dialogs show");
     frame.run_command(Cmd::Exit);
