@@ -30,12 +30,8 @@ PackedDib copy_raw(const Frame& frame) {
 // The still, else the current frame or the stack that is shown in its place.
 struct Taken {
   Taken(Session* s, bool still, DovrinFormat format = kFormatRgb) {
-    if (s && format == kFormatStack) {
-      stack = s->stack();
-    } else if (s) {
-      frame = s->current(still);
-      if (!still && (format == kFormatRgb || format == kFormatBare)) stack = s->picture.stack();
-    }
+    if (s) frame = s->current(still);
+    if (s && !still && (format == kFormatRgb || format == kFormatBare)) stack = s->picture.stack();
     if (stack.image) {
       rows = stack.image.view();
       facts = stack.facts;
@@ -100,10 +96,7 @@ PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const 
   const Taken taken(s, still, format);
   if (!taken.rows.rows) return {};
   if (facts) *facts = taken.facts;
-  if (format == kFormatRaw) {
-    if (facts) facts->toned = false;
-    return taken.frame ? copy_raw(*taken.frame) : PackedDib();
-  }
+  if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
   const QRect whole = taken.whole(), part = area.isNull() ? whole : area;
   if (part.isEmpty() || !whole.contains(part)) return {};
   PackedDib image = copy_picture(taken.rows, part);

@@ -199,7 +199,6 @@ enum DovrinFormat {
   kFormatRaw = 1,
   kFormatFrame = 2,  // to take a picture: as kFormatRgb, but the frame itself where a live stack is shown in its place
   kFormatBare = 3,   // to compute with: as kFormatRgb, but nothing is drawn into it
-  kFormatStack = 4,  // the live stack that grows, also while frames are shown in its place
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples in video mode, too
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there

@@ -210,7 +210,6 @@ class FakeCamera : public IZentrix,
   HRESULT put_ModeExpoTime(int, uint32_t) override { return E_NOTIMPL; }
   HRESULT get_ModeExpoTime(int, uint32_t*) override { return E_NOTIMPL; }
   HRESULT WantDeep() override { return S_FALSE; }
-  HRESULT get_Look(uint32_t*, int*) override { return E_NOTIMPL; }
   // All sizes show the same. The largest one's pixels have 2 micrometres.
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override {
     int binning = 0;

@@ -200,7 +200,6 @@ TEST(Network, ShowsACameraOfTheNetwork) {
       return m.number == UM_CAMERA_EVENT && m.w == QUORLAN_PARA_GAMMA && m.l == 55;
     });
   }));
-  EXPECT_TRUE(eventually([&] { return dovrin_facts(h)->toned; }));
   int exposure = 0;
   EXPECT_EQ(quorlan().Quorlan_get_Para(stream, QUORLAN_PARA_EXPOTIME, &exposure), S_OK);
   EXPECT_TRUE(

@@ -77,7 +77,6 @@ class Recorder::Writer {
                          {view.width, view.height, plan_.rate, note(first), date}, error);
     CaptureInfo info = plan_.info;
     info.orientation = first.orientation;
-    info.toned = !fourcc && first.toned;
     return ser_.open(plan_.target, view.width, view.height, plan_.grey && !fourcc ? 8 : view.bits, fourcc, info, error);
   }
 

@@ -325,19 +325,10 @@ DovrinShow Session::put_hook(DovrinHook hook) {
   return [stacked](const PackedDib& image, const Light& light) {
     const platform::Lock guard(stacked->lock);
     if (!stacked->picture) return;
-    stacked->shows = bool(image);
-    if (!image) return;
+    stacked->shows = true;
     static_cast<Light&>(stacked->facts) = light;
-    stacked->last = {image, stacked->facts};
-    stacked->picture->put(stacked->last);
+    stacked->picture->put({image, stacked->facts});
   };
-}
-
-Picture::Stack Session::stack() {
-  const platform::Lock guard(hook_lock_);
-  if (!stacked_) return {};
-  const platform::Lock inner(stacked_->lock);
-  return stacked_->last;
 }
 
 // ---- Recording

@@ -41,7 +41,6 @@ class Session : public Sink {
   void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
   double calibration(const DovrinFacts&) const;  // by the present magnification
   DovrinShow put_hook(DovrinHook hook);
-  Picture::Stack stack();  // that grows, shown or not; null: none
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // the last one; null: none yet
   bool records(Use) const;
@@ -90,7 +89,6 @@ class Session : public Sink {
     platform::Mutex lock;
     Picture* picture GUARDED_BY(lock) = nullptr;
     DovrinFacts facts GUARDED_BY(lock);  // of the last frame
-    Picture::Stack last GUARDED_BY(lock);
     std::atomic<bool> shows = false;
   };
 

@@ -245,7 +245,7 @@ class NativeSource : public Source {
     if (!frame->stack) deep_ = {};
   }
 
-  void tell(IZentrixInternal& camera, Frame& frame) const {
+  static void tell(IZentrixInternal& camera, Frame& frame) {
     ZentrixFrameInfo info{};
     if (failed(camera.get_FrameInfo(&info))) return;
     DovrinFacts& facts = frame.facts;
@@ -259,12 +259,6 @@ class NativeSource : public Source {
     if (info.denominator > 0) facts.coarse = 1.0 * info.numerator / info.denominator;
     facts.gain_red = info.gain_red;
     facts.gain_blue = info.gain_blue;
-    int toned = 0, automatic = 0, triggered = 0;
-    camera.get_Look(&facts.look, &toned);
-    facts.toned = toned;
-    camera_->get_AutoExpoEnable(&automatic);
-    camera_->get_Option(ZENTRIX_OPTION_TRIGGER, &triggered);
-    if (!automatic || triggered) facts.look = 31 * (31 * facts.look + info.exposure) + info.gain;
   }
 
   void on_event(uint32_t event) {

@@ -166,7 +166,6 @@ class NetworkSource : public Source {
     const int lowest = camera_.flags & QUORLAN_FLAG_UVC ? 0 : camera_.para[QUORLAN_PARA_AGAIN].min;
     return std::max(0, mul_div(told(QUORLAN_PARA_AGAIN).value_or(0), 100, lowest));
   }
-  bool moved(int id) const { return told(id).value_or(camera_.para[id].def) != camera_.para[id].def; }
 
   void take(const void* data, int width, int height) {
     {
@@ -195,7 +194,6 @@ class NetworkSource : public Source {
                                   ? film_.exposure
                                   : std::chrono::microseconds(std::max(0, told(QUORLAN_PARA_EXPOTIME).value_or(0)));
       frame->facts.gain = gain();
-      frame->facts.toned = moved(QUORLAN_PARA_CONTRAST) || moved(QUORLAN_PARA_BRIGHTNESS) || moved(QUORLAN_PARA_GAMMA);
       sink_.deliver(frame, {});
     }
   }

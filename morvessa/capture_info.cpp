@@ -41,7 +41,6 @@ void each_field(Info& info, F f) {
   f(18, info.image_type);
   f(kCoarse, info.coarse);
   f(24, info.gain);
-  f(27, info.toned);
 }
 
 // Not when another program has given the other entries colours meanwhile.

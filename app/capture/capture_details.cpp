@@ -49,7 +49,6 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
     info.pixel_y = facts.pixel_y;
   }
   info.coarse = static_cast<float>(facts.coarse);
-  info.toned = facts.toned;
   info.gain_red = facts.gain_red;
   info.gain_blue = facts.gain_blue;
   info.orientation = facts.orientation;

@@ -116,9 +116,7 @@ class LiveHost {
   virtual void exposure_changed(uint32_t /*microseconds*/) {}
   virtual void flipped() {}  // the picture was mirrored or turned, or may have been
   virtual void show_rect(CameraRect, bool /*on*/) {}
-  // The live stack grows no more, but still shows. When the next one follows, this one's window opens behind the live
-  // picture, once the user isn't busy.
-  virtual void stack_ends(bool /*next_follows*/) {}
+  virtual void stack_ends() {}             // the live stack grows no more, but still shows
   virtual void ToggleRecord() {}           // kFlagRecording says what came of it
   virtual void UpdateFrameRateStatus() {}  // it tells of the trigger too
   virtual void OnCameraFlags() {}          // the mask of camera_context() has changed

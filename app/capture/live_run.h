@@ -46,14 +46,17 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   std::optional<double> can_calibrate() override { return source_.can_calibrate(); }
   bool can_grab() const override { return snaps_.CanCaptureImage(); }
   bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
-  void program_may_end() override { snaps_.keep_stack(false); }
+  void program_may_end() override {
+    if (running()) snaps_.keep_stack();  // else it has ended with its source
+  }
+  void full_screen_ended() override { snaps_.open_kept(); }
   QString close_question() const override;
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }
   void flipped() override { source_.flipped(); }
   void show_rect(CameraRect, bool on) override;
-  void stack_ends(bool next_follows) override { snaps_.keep_stack(next_follows); }
+  void stack_ends() override { snaps_.keep_stack(); }
   void ToggleRecord() override { recordings_.ToggleRecord(); }
   void UpdateFrameRateStatus() override { status_.show_rate(); }
   void set_resolution(uint32_t size, bool still) override { source_.set_resolution(size, still); }

@@ -1,9 +1,6 @@
 #include "app/capture/snaps.h"
 
-#include <QApplication>
 #include <QFileInfo>
-#include <QPointer>
-#include <QTimer>
 #include <QTransform>
 #include <algorithm>
 #include <utility>
@@ -25,25 +22,6 @@
 namespace {
 
 constexpr Setting<QString> kRawFolder{"Settings", "RawFolder"};  // where the last one went
-
-std::vector<NewImage> g_stacks;  // whose windows wait until the user is free
-
-// He still sees the live picture, and goes on in the window where he works, or typing a number if he was about to.
-void open_stacks() {
-  if (g_stacks.empty()) return;
-  const bool busy = g_full_screen || QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
-                    QApplication::mouseButtons();
-  if (busy) return QTimer::singleShot(500, shell().window(), open_stacks);
-  const QPointer<QWidget> focus = QApplication::focusWidget();
-  if (focus) focus->blockSignals(true);
-  CScopeView* const active = shell().active_view();
-  for (NewImage& stack : std::exchange(g_stacks, {})) shell().open_image(std::move(stack));
-  if (CScopeFrame* const live = shell().live_window()) shell().activate(live);
-  if (active) shell().activate(active->frame());
-  if (!focus) return;
-  focus->blockSignals(false);
-  focus->setFocus();
-}
 
 }  // namespace
 
@@ -139,20 +117,19 @@ void Snaps::open(LiveFrame frame, bool still) {
                                         corner.x(), corner.y())});
 }
 
-void Snaps::keep_stack(bool next_follows) {
-  LiveFrame frame = source_.grab(kFormatStack, false, false);
-  const auto is_it = [&](const PackedDib& image) { return std::ranges::equal(image.block(), frame.image.block()); };
-  const bool known = std::ranges::any_of(shell().views(), [&](const CScopeView* v) { return is_it(v->image()); }) ||
-                     std::ranges::any_of(g_stacks, [&](const NewImage& waiting) { return is_it(waiting.image); });
-  if (frame.image && !known) {
-    NewImage stack{.image = frame.image, .info = frame.info, .calibration = frame.calibration};
-    if (next_follows || g_full_screen) {
-      g_stacks.push_back(std::move(stack));
-    } else {
-      shell().open_image(std::move(stack));
-    }
-  }
-  open_stacks();
+void Snaps::keep_stack() {
+  if (!dovrin_fstacked(source_.handle())) return;
+  LiveFrame stack = source_.grab(kFormatRgb, false, false);
+  const auto shows_it = [&](const CScopeView* view) {
+    return std::ranges::equal(view->image().block(), stack.image.block());
+  };
+  if (!stack.image || std::ranges::any_of(shell().views(), shows_it)) return;
+  kept_.push_back({.image = std::move(stack.image), .info = std::move(stack.info), .calibration = stack.calibration});
+  if (!g_full_screen) open_kept();
+}
+
+void Snaps::open_kept() {
+  for (NewImage& stack : std::exchange(kept_, {})) shell().open_image(std::move(stack));
 }
 
 // Raw frames go to a file at once; the user names it.

@@ -2,7 +2,9 @@
 // the user names.
 #pragma once
 #include <any>
+#include <vector>
 
+#include "app/base/new_image.h"
 #include "app/capture/live_source.h"
 
 class Snaps {
@@ -14,7 +16,8 @@ class Snaps {
   void take(bool still, DovrinFormat);           // the frame that is shown, or the still that has come
   void still_came();                             // UM_STILL_READY
   void net_still_came(const std::any& payload);  // UM_NET_SNAPSHOT
-  void keep_stack(bool next_follows);            // it opens in a window, unless one has it; see LiveHost
+  void keep_stack();  // the live stack opens in a window, unless one has it; in full screen when that ends
+  void open_kept();
 
  private:
   DovrinFormat format() const;
@@ -25,4 +28,5 @@ class Snaps {
 
   const LiveSource& source_;
   const platform::WindowId messages_;
+  std::vector<NewImage> kept_;  // stacks that wait for the end of full screen
 };

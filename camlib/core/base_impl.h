@@ -188,7 +188,6 @@ class BaseImpl final : public IZentrix,
   HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) override;
   HRESULT get_FrameInfo(ZentrixFrameInfo* info) override { return stream_.frame_info(info); }
   HRESULT WantDeep() override { return stream_.want_deep(); }
-  HRESULT get_Look(uint32_t* look, int* toned) override;
   // ---- IZentrixProcessFlag
   HRESULT put_ProcessFlag(uint8_t stages) override { return helper_->put_ProcessFlag(stages); }
   HRESULT get_ProcessFlag() override;

@@ -300,13 +300,6 @@ HRESULT BaseImpl::get_WhiteBalanceGain(int32_t gain[3]) {
   std::ranges::copy(isp_wb_gain(p.get()), gain);
   return S_OK;
 }
-HRESULT BaseImpl::get_Look(uint32_t* look, int* toned) {
-  if (!look || !toned) return E_POINTER;
-  const std::shared_ptr<IspPipeline> p = helper_->pipeline();
-  *look = isp_look(p.get());
-  *toned = isp_tone(p.get()) != 0;
-  return S_OK;
-}
 HRESULT BaseImpl::put_InitWBGain(const uint16_t gain[3]) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
   if (!gain) return E_POINTER;

@@ -261,9 +261,6 @@ struct IZentrixInternal : IUnknown {
   // Inside the buffer callback, for a live image: it comes as with ZENTRIX_RGB48, and there is room for that. S_FALSE:
   // its samples have 8 bits, and it comes in the chosen format.
   virtual HRESULT WantDeep() = 0;
-  // Inside the frame callback, of a live image. look: a number for how its samples were made from the sensor's, the
-  // same for the same way. toned: 0 when they are proportional to light.
-  virtual HRESULT get_Look(uint32_t* look, int* toned) = 0;
 
  protected:
   ~IZentrixInternal() = default;

@@ -77,9 +77,6 @@ struct IspPipeline {
   std::atomic<std::thread::id> rendering;  // who runs the client's functions for a frame
   std::unique_ptr<IspOcl> ocl;             // used under render_lock, changed under both locks
   IDfcBaseImpl dark_field;
-  std::atomic<uint32_t> tone = 0;               // of the last video frame, as far as it was given one here
-  mutable std::atomic<uint32_t> sent_tone = 0;  // of the table that the camera applies
-  std::atomic<uint32_t> colors = 0;             // as tone, for all else that made the frame's samples
 
   IspState snapshot() const {
     platform::Lock guard(lock);

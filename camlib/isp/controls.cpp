@@ -25,7 +25,6 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
 void send_tone(const IspPipeline& p, const IspState& s, const IspTable& curve) {
   const int depth = p.params.raw_depth;
   IspTable tone = join_tables(tone_table(depth, s.settings.contrast, s.settings.brightness, s.settings.gamma), curve);
-  p.sent_tone = table_number(tone);
   if (tone.empty()) {
     tone.resize(size_t{1} << depth);
     for (size_t i = 0; i < tone.size(); ++i) tone[i] = static_cast<uint16_t>(i);
@@ -184,13 +183,6 @@ std::array<float, 2> isp_white(const IspPipeline* p) {
   const auto gains = effective_gains(s).gains;
   const auto green = static_cast<float>(gains[1]);
   return {static_cast<float>(gains[0]) / green, static_cast<float>(gains[2]) / green};
-}
-
-uint32_t isp_tone(const IspPipeline* p) {
-  return p ? p->tone + p->sent_tone : 0;
-}
-uint32_t isp_look(const IspPipeline* p) {
-  return p ? 31 * isp_tone(p) + p->colors : 0;
 }
 
 bool isp_put_init_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {

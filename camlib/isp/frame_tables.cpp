@@ -18,7 +18,6 @@ void FrameTables<S>::make(TableInputs& wanted) {
   std::swap(in, wanted);
   const int depth = p_.depth, max = p_.max;
   const IspTable all_tone = tone_table(depth, in.contrast, in.brightness, in.gamma);
-  tone_number = table_number(in.linear) + table_number(all_tone);
   IspTable all_last;
   if (in.negative || in.to_bytes) {
     all_last.resize(static_cast<size_t>(max) + 1);
@@ -38,7 +37,6 @@ void FrameTables<S>::make(TableInputs& wanted) {
     if (in.only_grey) own_tone = join_tables(std::exchange(own_raw, {}), own_tone);
     if (in.low[pair] != 0 || in.high[pair] != 255) own_levels = level_table(depth, in.low[pair], in.high[pair]);
     own_levels = join_tables(own_levels, in.curve);
-    tone_number = 31 * tone_number + table_number(own_levels);
     // What has nothing between becomes one table.
     if (!in.between) own_levels = join_tables(std::exchange(own_tone, {}), own_levels);
     const bool only_shift = !in.negative && (in.after || own_levels.empty());

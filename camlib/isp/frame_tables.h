@@ -32,8 +32,7 @@ class FrameTables {
   Tables<S> last;         // negative
   Tables<uint8_t> bytes;  // in place of last, with to_bytes; empty: shifted
 
-  TableInputs in;            // what they were made for
-  uint32_t tone_number = 0;  // of linear, tone, levels and curve: see isp_tone
+  TableInputs in;  // what they were made for
 
  private:
   const IspPipeline& p_;

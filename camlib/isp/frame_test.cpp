@@ -264,40 +264,6 @@ TEST(Frame, KnownPixels) {
   }
 }
 
-TEST(Frame, TellsWhatBendsItsLight) {
-  constexpr std::array<uint8_t, 4> all{255, 255, 255, 255};
-  const std::function<void(IspPipeline*, uint8_t)> bends[] = {
-      [](IspPipeline* p, uint8_t n) { isp_put_contrast_gamma(p, n, 100); },
-      [](IspPipeline* p, uint8_t n) { isp_put_contrast_gamma(p, 0, 100 - n); },
-      [](IspPipeline* p, uint8_t n) { isp_put_hsb(p, 0, 128, n); },
-      [&](IspPipeline* p, uint8_t n) {
-        isp_put_level_range(p, {0, n}, all);
-      },
-      [](IspPipeline* p, uint8_t n) { isp_put_option(p, kIspNegative, n); }};
-  IspParams params;
-  params.width = params.height = 8;
-  params.wide = true;
-  params.raw_depth = 12;
-  const IspPipelinePtr p = isp_create(params, nullptr);
-  const auto tone = [&] {
-    std::vector<uint8_t> raw(128), picture(192);
-    EXPECT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
-    return isp_tone(p.get());
-  };
-  isp_put_temp_tint(p.get(), 4000, 1100);
-  isp_put_black_levels(p.get(), {9, 9, 9});
-  isp_put_expo_gain(p.get(), 300);
-  std::vector<uint32_t> seen{tone()};
-  EXPECT_EQ(seen[0], 0u) << "what automatic control changes is no tone";
-  for (const auto& bend : bends) {
-    bend(p.get(), 20);
-    EXPECT_EQ(std::ranges::count(seen, tone()), 0);
-    seen.push_back(tone());
-    bend(p.get(), 0);
-    EXPECT_EQ(tone(), 0u);
-  }
-}
-
 TEST(Frame, RegionsAndBinning) {
   const struct {
     PictureRect region;

@@ -196,10 +196,6 @@ bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
 bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // -127..127
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // -127..127
 std::array<float, 2> isp_white(const IspPipeline*);  // gains of red and blue against green, as the next frame has them
-// What the last video frame's samples went through beside black level and white balance: linear table, tone, levels,
-// curve, negative. 0: nothing, so they are proportional to light; else a number, the same for the same way.
-uint32_t isp_tone(const IspPipeline*);
-uint32_t isp_look(const IspPipeline*);  // a number for this and all else but the exposure
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // the model's own; 256: none
 // Levels of the samples as they come; added: so many are summed up by additive binning.
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels, int added = 1);

@@ -78,7 +78,6 @@ class Renderer : public IspRenderer {
   };
   IspState begin(const IspRaw&);
   void choose_stages(const IspState&, bool negative);
-  uint32_t colors_number(const IspState&, bool dark) const;  // see isp_look
   bool call_demosaic(const IspState&);
   bool run(const Target&);
   void band(Scratch<S>&, int first, int last) const;
@@ -206,24 +205,6 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative) {
   in.negative = negative;
   in.to_bytes = sizeof(S) == 2 && bytes_out(format_);
   tables_.make(in);
-}
-
-// Also of what the camera does itself.
-template <class S>
-uint32_t Renderer<S>::colors_number(const IspState& s, bool dark) const {
-  size_t number = make_grey_ + 2 * dark;
-  const auto add = [&](const auto& values) {
-    for (const auto v : values) number = 31 * number + std::hash<double>{}(static_cast<double>(v));
-  };
-  add(tables_.in.black);
-  add(effective_gains(s).gains);
-  add(std::array{f_.added});
-  if (!make_grey_) {
-    add(std::array{s.settings.hue, s.settings.saturation});
-    add(s.matrix);
-  }
-  if (vignetting_) add(vignet_in_);
-  return static_cast<uint32_t>(number ^ number >> 32);
 }
 
 // ---- Raw rows to colours
@@ -480,10 +461,6 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const bool dark = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
   const bool at_once = !sized && !dark && !turn.quarter;
   choose_stages(s, at_once && turn.negative);
-  if (!f_.still) {
-    p_.tone = tables_.tone_number + turn.negative;
-    p_.colors = colors_number(s, dark && !p_.dark_field.captures());
-  }
   mosaic_ = {reinterpret_cast<const S*>(raw.samples.data()),
              f_.width,
              f_.height,

@@ -201,13 +201,10 @@ TEST(Settings, CameraProcessesColor) {
   EXPECT_EQ(camera.gains, (std::array<uint16_t, 3>{256, 256, 256}));
   ASSERT_EQ(camera.tone.size(), 4096u);
   EXPECT_EQ(camera.tone[2048], 3108);  // with the output curve
-  const uint32_t tone = isp_tone(p.get());
-  EXPECT_NE(tone, 0u);
   isp_put_temp_tint(p.get(), 5000, 1000);
   EXPECT_EQ(camera.gains, (std::array<uint16_t, 3>{256, 308, 417}));
   isp_put_contrast_gamma(p.get(), 0, 50);
   EXPECT_NE(camera.tone[2048], 3108);
-  EXPECT_NE(isp_tone(p.get()), tone);
   EXPECT_EQ(isp_start_workers(p.get()), 0);
 }
 

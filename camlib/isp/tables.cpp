@@ -80,11 +80,6 @@ IspTable join_tables(const IspTable& first, const IspTable& second) {
   return joined;
 }
 
-uint32_t table_number(const IspTable& t) {
-  const std::string_view bytes(reinterpret_cast<const char*>(t.data()), t.size() * sizeof(uint16_t));
-  return t.empty() ? 0 : static_cast<uint32_t>(std::hash<std::string_view>{}(bytes));
-}
-
 int64_t WbGains::smallest() const {
   return std::min({gains[0], gains[1], gains[2]});
 }

@@ -10,7 +10,6 @@ using IspMatrix = std::array<double, 9>;  // rows are output red, green, blue
 
 // first, then second; either may be empty.
 IspTable join_tables(const IspTable& first, const IspTable& second);
-uint32_t table_number(const IspTable&);  // the same for equal tables; 0: empty
 
 // ---- Raw samples
 

@@ -30,36 +30,25 @@ void ipex_livestack::Stop() {
   if (worker_.joinable()) worker_.join();
 }
 
-bool ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
-  if (!running_) return true;
+void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
+  if (!running_) return;
   cv::Mat copy;
-  const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
-  return copied != Result::Done || copy.empty() || PushFrame({std::move(copy), light});
-}
-
-bool ipex_livestack::PushFrame(Frame frame) {
   Frame oldest;  // freed after the lock
-  const Form form{frame.picture.size(), frame.picture.type(), frame.light.look};
+  const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
+  if (copied != Result::Done || copy.empty()) return;
   const platform::Lock guard(lock_);
+  const Form form{copy.size(), copy.type()};
   if (!form_) {
     form_ = form;
-    reference_ = std::move(frame);
+    reference_ = {std::move(copy), light};
   } else if (form == *form_) {
     if (queue_.size() > kQueueLimit) {
       oldest = std::move(queue_.front());
       queue_.pop_front();
     }
-    queue_.push_back(std::move(frame));
-  } else if (form.look != form_->look) {
-    std::swap(left_out_, frame);
+    queue_.push_back({std::move(copy), light});
   }
   changed_.notify_one();
-  return form.look == form_->look;
-}
-
-ipex_livestack::Frame ipex_livestack::take_left_out() {
-  const platform::Lock guard(lock_);
-  return std::exchange(left_out_, {});
 }
 
 ipex_livestack::Frame ipex_livestack::next_frame() {

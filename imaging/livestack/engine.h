@@ -27,15 +27,9 @@ class ipex_livestack {
   void Stop();   // gives up the frame in hand; no callback comes after it
 
   // Any thread; copies the frame (24 or 48 bits) and never waits for the worker. The first one is the reference, and
-  // those of another size, depth or look are ignored, as are all before Start and after Stop. When the worker lags, the
-  // oldest go. False: it looks another way.
-  bool PushFrame(const DibView& frame, const Light& light);
-  struct Frame {
-    cv::Mat picture;
-    Light light;
-  };
-  bool PushFrame(Frame);
-  Frame take_left_out();  // the newest that looked another way: the next run may begin with it
+  // those of another size or depth are ignored, as are all before Start and after Stop. When the worker lags, the
+  // oldest go.
+  void PushFrame(const DibView& frame, const Light& light);
 
   // Any thread; they hold from the next frame on.
   std::atomic<bool> align = false;
@@ -44,6 +38,10 @@ class ipex_livestack {
  private:
   static constexpr size_t kQueueLimit = 5;  // one more may wait
   void WorkerThread();
+  struct Frame {
+    cv::Mat picture;
+    Light light;
+  };
   Frame next_frame();  // empty: stopped
 
   const Settings settings_;
@@ -56,13 +54,11 @@ class ipex_livestack {
   struct Form {
     cv::Size size;
     int type;
-    uint32_t look;
     bool operator==(const Form&) const = default;
   };
   std::optional<Form> form_ GUARDED_BY(lock_);  // of the run's frames
   Frame reference_ GUARDED_BY(lock_);           // until the worker takes it
   std::deque<Frame> queue_ GUARDED_BY(lock_);
-  Frame left_out_ GUARDED_BY(lock_);
 };
 
 }  // namespace livestack

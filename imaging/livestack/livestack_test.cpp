@@ -369,7 +369,7 @@ void push(ipex_livestack& engine, int value, cv::Size size = {1, 4}) {  // rows 
   engine.PushFrame(ipex_mat_to_dib(flat(value, size)).view(), {.exposure = std::chrono::seconds(value)});
 }
 
-TEST(LiveStackEngine, ALaggingWorkerGetsTheNewestSixOfItsForm) {
+TEST(LiveStackEngine, ALaggingWorkerGetsTheNewestSixOfItsSize) {
   std::counting_semaphore<> arrived(0), go_on(0);
   std::vector<int> sums;
   ipex_livestack engine({}, [&](LiveStackStatus, const PackedDib& stack, const Light& light) {
@@ -386,7 +386,6 @@ TEST(LiveStackEngine, ALaggingWorkerGetsTheNewestSixOfItsForm) {
   arrived.acquire();
   for (int value = 1; value <= 10; ++value) push(engine, value);
   push(engine, 77, {2, 2});
-  EXPECT_FALSE(engine.PushFrame(ipex_mat_to_dib(flat(77, {1, 4})).view(), {.look = 1}));
   go_on.release(100);
   for (int i = 0; i < 6; ++i) arrived.acquire();
   engine.Stop();

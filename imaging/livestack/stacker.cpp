@@ -111,12 +111,8 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   sum_.SumWindow(frame, length);
   window_.push_back(light);
   while (window_.size() > sum_.window_length()) window_.pop_front();
-  light_ = {.began = window_.front().began,
-            .gain = light.gain,
-            .look = light.look,
-            .toned = light.toned,
-            .frames = static_cast<int>(window_.size()),
-            .sum = true};
+  light_ = {
+      .began = window_.front().began, .gain = light.gain, .frames = static_cast<int>(window_.size()), .sum = true};
   for (const Light& one : window_) {
     light_.exposure += one.exposure;
     if (one.gain != light.gain) light_.gain = 0;

@@ -1,6 +1,5 @@
 #include "app/capture/panel/live_stack_group.h"
 
-#include <QApplication>
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QGridLayout>
@@ -90,7 +89,7 @@ void CCameraLiveStackDlg::UpdateControls() {
 // ---- The run
 
 bool CCameraLiveStackDlg::start() {
-  stop(true);
+  stop();
   const Settings settings{.mode = additive_->isChecked() ? Mode::Additive : Mode::Average,
                           .type = planet_->isChecked() ? Type::Planet : Type::DeepSky};
   engine_ = std::make_unique<ipex_livestack>(settings,
@@ -102,7 +101,6 @@ bool CCameraLiveStackDlg::start() {
   kNumber.write(frames);
   form_ = form();
   frames_in_ = frames_out_ = 0;
-  other_look_ = kNone;
   status_->clear();
   OnTimer();
   timer_.start();
@@ -113,10 +111,10 @@ bool CCameraLiveStackDlg::start() {
   return engine_ != nullptr;
 }
 
-void CCameraLiveStackDlg::stop(bool next_follows) {
+void CCameraLiveStackDlg::stop() {
   if (!engine_) return;
   engine_->Stop();
-  live_host().stack_ends(next_follows);
+  live_host().stack_ends();
   dovrin_livestack(camera_context().handle, {});
   engine_.reset();
   display_callback_ = nullptr;
@@ -127,9 +125,7 @@ void CCameraLiveStackDlg::stop(bool next_follows) {
 
 void CCameraLiveStackDlg::livestack_frame_hook(const DibView& frame, const Light& light) {
   ++frames_in_;
-  const bool taken = engine_->PushFrame(frame, light);
-  other_look_ = taken ? kNone : light.look;
-  if (!taken) display_callback_({}, light);  // the user sees what he changes
+  engine_->PushFrame(frame, light);
 }
 
 void CCameraLiveStackDlg::livestack_result_callback(LiveStackStatus status, const PackedDib& stack,
@@ -148,15 +144,6 @@ void CCameraLiveStackDlg::on_message(platform::Message& message) {
 void CCameraLiveStackDlg::OnTimer() {
   input_->setText(QString::number(frames_in_));
   output_->setText(QString::number(frames_out_));
-  // Not with each step of a slider, nor while its effect is looked at.
-  const int64_t look = other_look_;
-  const bool busy = QApplication::mouseButtons() || QApplication::activePopupWidget();
-  rest_ = look == std::exchange(last_look_, look) && !busy ? rest_ + 1 : 0;
-  if (look == kNone || rest_ < 2) return;
-  ipex_livestack::Frame first = engine_->take_left_out();  // it may have been exposed for hours
-  if (!start()) return;
-  engine_->PushFrame(std::move(first));
-  ++frames_in_;
 }
 
 // ---- The user

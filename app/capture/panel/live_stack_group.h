@@ -55,7 +55,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   Form form() const;  // as the camera is set
 
   bool start();                                                   // a new run, with a new reference
-  void stop(bool next_follows = false);                           // however it ends, what it has grown to is kept
+  void stop();                                                    // however it ends, what it has grown to is kept
   void livestack_frame_hook(const DibView& frame, const Light&);  // on the camera's thread
   void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack, const Light&);  // on the engine's
 
@@ -71,11 +71,6 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   DovrinShow display_callback_;
   Form form_;  // of the run's frames
   std::atomic<unsigned> frames_in_ = 0, frames_out_ = 0;
-  // Light::look of the newest frame, if it was left out since the stack looks another way.
-  static constexpr int64_t kNone = -1;
-  std::atomic<int64_t> other_look_ = kNone;
-  int64_t last_look_ = kNone;  // a second ago
-  int rest_ = 0;               // seconds for which the user has let it be
 };
 
 }  // namespace panel
