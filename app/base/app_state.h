@@ -28,6 +28,6 @@ struct CScopeApp {
   bool open_camera = false;                      // of the configuration; the user's choice comes first
   std::vector<VideoDeviceRow> video_device_rows;
   QStringList targets;
-  int record_counter = 0;  // of recordings that have numbers for names
+  int image_counter = 0, record_counter = 0;  // last numbers of images and of recordings
 };
 CScopeApp& app();

@@ -203,8 +203,7 @@ class Names : public testing::Test {
  protected:
   void SetUp() override {
     forget_settings();
-    kQuickSaveFolder.write(folder.filePath("windows"));
-    app().record_counter = 0;
+    app().image_counter = app().record_counter = 0;
     g_astro_mode = false;
   }
   void TearDown() override { g_astro_mode = false; }
@@ -228,80 +227,44 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
   EXPECT_EQ(MakeCaptureFileName(base, {time}), named + ".png");
   touch(named + ".png");
   EXPECT_EQ(MakeCaptureFileName(base, {time}), named + "(2).png");
-  EXPECT_EQ(ImageNames(base, time).next({.time = time, .raw = true}), named + ".dng");
+  EXPECT_EQ(MakeCaptureFileName(base, {.time = time, .raw = true}), named + ".dng");
   kExtension.write("jpg");
   EXPECT_EQ(MakeCaptureFileName(base, {time, {70000, 10}}), named + "(2).png");  // JPEG can't hold it
   EXPECT_FALSE(MakeCaptureFileName("", {time}));
 }
 
-// What a workbook calls a window is its file later, and never another picture.
-TEST_F(Names, WindowsKeepTheirNumbers) {
+TEST_F(Names, ATakenNumberGetsAnotherBehindIt) {
   kExtension.write("png");
-  const auto save = [&](int window) {
-    const QString path = *MakeCaptureFileName(folder.path(), {.time = time, .number = window});
-    touch(path);
-    return QFileInfo(path).completeBaseName();
-  };
-  for (int window = 1; window <= 4; ++window) EXPECT_EQ(next_image_number(), window);
-  EXPECT_EQ(save(3), "0003");
-  EXPECT_EQ(save(1), "0001");
-  const ImageNames series(folder.path(), time);
-  for (const char* const name : {"0004.png", "0005.png"}) {  // without gaps: they become a film
-    EXPECT_EQ(series.next({time}), folder.filePath(name));
-    touch(folder.filePath(name));
-  }
-  EXPECT_EQ(save(4), "0004(2)");
-  EXPECT_EQ(next_image_number(), 6);
-  EXPECT_EQ(save(6), "0006");
-  for (const char* const name : {"0007.png", "0120.png"}) touch(folder.filePath(name));  // somebody else's
-  EXPECT_EQ(save(next_image_number()), "0007(2)");
-  EXPECT_EQ(next_image_number(), 121);
+  for (const char* const name : {"0001.png", "0002.png", "0002(2).png"}) touch(folder.filePath(name));  // yesterday's
+  const int window = next_image_number();
+  EXPECT_EQ(MakeCaptureFileName(folder.path(), {time}), folder.filePath("0002(3).png"));
+  EXPECT_EQ(MakeCaptureFileName(folder.path(), {time}), folder.filePath("0003.png"));
+  EXPECT_EQ(MakeCaptureFileName(folder.path(), {.time = time, .number = window}), folder.filePath("0001(2).png"));
+  files_to_come() = {folder.filePath("0004.png")};  // not there yet, but given away
+  EXPECT_EQ(MakeCaptureFileName(folder.path(), {time}), folder.filePath("0004(2).png"));
+  files_to_come().clear();
 }
 
-TEST_F(Names, QuickSavesFolderKeepsFilesAndWindowsApart) {
-  kQuickSaveFolder.write(folder.path());
-  kExtension.write("png");
-  touch(folder.filePath("0014.jpg"));  // of an older version
-  EXPECT_EQ(next_image_number(), 15);
-  EXPECT_EQ(next_image_number(), 16);
-  const ImageNames series(folder.path(), time);
-  EXPECT_EQ(series.next({time}), folder.filePath("0017.png"));
-  EXPECT_EQ(next_image_number(), 18);
-  EXPECT_EQ(series.next({time}), folder.filePath("0019.png"));
+TEST_F(Names, EachImageGoesToTheFolderOfItsDay) {
+  kAutoSubdir.write(SubFolder::Date);
+  kNameFormat.write(NameFormat::Time);
+  for (const char* const day : {"20240305", "20240306"})
+    EXPECT_EQ(MakeCaptureFileName(folder.path(), {QDateTime::fromString(day, "yyyyMMdd")}),
+              folder.filePath(QString("%1/%1000000.jpg").arg(day)));
 }
 
 // Dialogs show what comes next, and change nothing by it.
 TEST_F(Names, TheNextFileIsToldBefore) {
-  for (const char* const base : {"windows", "series"}) {
-    const QString place = folder.filePath(base);
-    for (int i = 0; i < 4; ++i) {
-      for (const int window : {0, 2}) {
-        const ImageToName image{.time = time, .layers = 100'000, .number = window};
-        const QString told = next_image(image_naming(place), image);
-        EXPECT_FALSE(QFileInfo::exists(told));
-        EXPECT_EQ(told, MakeCaptureFileName(place, image));
-        touch(told);
-      }
-      const QString told = next_of_series(image_naming(place));
-      EXPECT_EQ(told, ImageNames(place).next({time}));
+  for (int i = 0; i < 4; ++i) {
+    for (const int window : {0, 2}) {
+      const ImageToName image{.time = time, .layers = 100'000, .number = window};
+      const QString told = next_image(image_naming(folder.path()), image);
+      EXPECT_FALSE(QFileInfo::exists(told));
+      EXPECT_EQ(told, MakeCaptureFileName(folder.path(), image));
       touch(told);
     }
   }
-  EXPECT_FALSE(QFileInfo::exists(QFileInfo(next_of_series(image_naming(folder.filePath("new")))).path()));
-}
-
-TEST_F(Names, ARunKeepsItsNamingAndItsFolder) {
-  kAutoSubdir.write(SubFolder::Date);
-  kNameFormat.write(NameFormat::Time);
-  kPrefix.write("io");
-  const ImageNames names(folder.path(), time);
-  kPrefix.write("late");
-  kExtension.write("tif");
-  const QString next = folder.path() + "/20240305/io-20240306060708.jpg";
-  EXPECT_EQ(names.next({time.addDays(1)}), next);
-  files_to_come() = QStringList(next);  // not there yet, but given away
-  EXPECT_EQ(names.next({time.addDays(1)}), QString(next).replace(".jpg", "(2).jpg"));
-  files_to_come().clear();
+  EXPECT_FALSE(QFileInfo::exists(QFileInfo(next_image(image_naming(folder.filePath("new")))).path()));
 }
 
 TEST_F(Names, SubFoldersOfTheAstronomyMode) {
@@ -344,19 +307,19 @@ TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
   EXPECT_EQ(aim_at(unnamed).target + aim_at(unnamed).image_type, "M31Dark Frame");
 }
 
-TEST_F(Names, RecordingsComeBehindThoseOfYesterday) {
+TEST_F(Names, RecordingsPassOverTakenNumbers) {
   g_astro_mode = true;
   kRecordFolder.write(folder.path());
   kRecordSubdir.write(SubFolder::None);
   kLimitFrame.write(5);
   kLimitFrameOn.write(true);
-  for (const char* const name : {"0001.ser", "0004.avi", "0009.fit"}) touch(folder.filePath(name));
+  for (const char* const name : {"0001.ser", "0002.ser", "0004.avi"}) touch(folder.filePath(name));
   auto path = make_record_path(true, nullptr);
   ASSERT_TRUE(path);
-  EXPECT_EQ(path->path, folder.filePath("0005.ser"));
+  EXPECT_EQ(path->path, folder.filePath("0003.ser"));
   EXPECT_EQ(path->frame_limit, 5);
   EXPECT_EQ(path->time_limit, 0);
-  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0006.ser"));
+  EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
 
   kRecordRename.write(true);
   const std::pair<const char*, const char*> names[] = {{"Io/Europa 1.5", "Io_Europa 1.5.ser"},

@@ -2,7 +2,6 @@
 
 #include <QDir>
 #include <QStandardPaths>
-#include <algorithm>
 
 #include "app/base/app_state.h"
 #include "app/base/record_rename_dlg.h"
@@ -11,8 +10,6 @@
 #include "platform/paths.h"
 
 namespace {
-
-constexpr Setting<int> kImageNumber{"titleext", "number"};  // the last one
 
 QString safe(const QString& part) {
   return QString::fromStdString(platform::portable_file_name(part.toStdString()));
@@ -32,29 +29,13 @@ bool make_folder(const QString& folder) {
   return !folder.isEmpty() && QDir().mkpath(folder);
 }
 
-QString chosen_folder(const Setting<QString>& stored) {
-  const QString folder = stored.read().trimmed();
-  if (!folder.isEmpty()) return folder;
-  const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-  return documents.isEmpty() ? QDir::currentPath() : join(documents, g_app_name);
-}
-
-int last_number(const QString& folder, const QString& prefix, const QStringList& types = {}) {
-  constexpr int kLargest = 99'999;  // longer ones are dates
-  int last = 0;
-  for (const QString& name : QDir(folder).entryList(types, QDir::Files)) {
-    if (!name.startsWith(prefix)) continue;
-    const QString stem = name.mid(prefix.size()).section('.', 0, 0);
-    const int n = stem.toInt();
-    if (n <= kLargest && stem == numbered_name(n)) last = std::max(last, n);
-  }
-  return last;
-}
-
-// Without its extension. last: number of the one before.
-QString recording_name(const QString& folder, const QString& title, const QString& time, int& last) {
-  if (!time.isEmpty()) return title + time;
-  last = std::max(last, last_number(folder, title, {"*.avi", "*.ser"})) + 1;
+// In this folder, without its extension. last: number of the one before.
+QString recording_name(const QString& folder, const NamingChoices& by, int& last) {
+  const QString title = before(by.prefix);
+  if (by.name_format != NameFormat::Number)
+    return title + capture_time_text(by.name_format, QDateTime::currentDateTime());
+  do ++last;
+  while (QFileInfo::exists(join(folder, title + numbered_name(last) + '.' + by.extension)));
   return title + numbered_name(last);
 }
 
@@ -83,7 +64,11 @@ QStringList parts_of(SubFolder scheme, const QString& target, const QString& dat
 }  // namespace
 
 QString get_capture_folder(const Setting<QString>& stored) {
-  const QString folder = chosen_folder(stored);
+  QString folder = stored.read().trimmed();
+  if (folder.isEmpty()) {
+    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    folder = documents.isEmpty() ? QDir::currentPath() : join(documents, g_app_name);
+  }
   make_folder(folder);
   return folder;
 }
@@ -137,13 +122,7 @@ QString numbered_name(int number) {
 }
 
 int next_image_number() {
-  int last = kImageNumber.read();
-  if (!last) {  // of a version that stored no number
-    const ImageNames names(chosen_folder(kQuickSaveFolder));
-    last = last_number(names.folder, names.prefix);
-  }
-  kImageNumber.write(last + 1);
-  return last + 1;
+  return ++app().image_counter;
 }
 
 NamingChoices image_naming(const QString& folder) {
@@ -154,14 +133,6 @@ NamingChoices image_naming(const QString& folder) {
           .extension = capture_extension()};
 }
 
-ImageNames::ImageNames(const NamingChoices& by, const QDateTime& begun, const QString& of)
-    : target(of),
-      folder(by.folder.isEmpty() ? by.folder : AppendCaptureSubfolder(by.folder, by.subdir, begun, target)),
-      format(by.name_format),
-      prefix(before(by.prefix)),
-      extension(by.extension),
-      beside_windows(by.folder == chosen_folder(kQuickSaveFolder)) {}
-
 QDateTime time_taken(const CaptureInfo& info) {
   const QDateTime taken = QDateTime::fromString(QString::fromStdString(info.date_original), Qt::ISODateWithMs);
   return taken.isValid() ? taken : QDateTime::currentDateTime();
@@ -170,69 +141,40 @@ QString target_of(const CaptureInfo& info) {
   return info.target ? QString::fromStdString(*info.target) : present_aim().target;
 }
 
-std::optional<QString> ImageNames::next(const ImageToName& image) const {
-  if (!make_folder(folder)) return {};
-  const QString path = find(image);
-  if (last > kImageNumber.read()) kImageNumber.write(last);  // later windows come behind these
-  return path;
+QString next_image(const NamingChoices& by, const ImageToName& image) {
+  const QString stem = by.name_format == NameFormat::Number
+                           ? numbered_name(image.number ? image.number : app().image_counter + 1)
+                           : capture_time_text(by.name_format, image.time);
+  const QString type =
+      image.raw ? format_extension(raw_format()) : GetSaveExtension(image.layers, image.size, by.extension);
+  return free_path(join(AppendCaptureSubfolder(by.folder, by.subdir, image.time, image.target),
+                        before(by.prefix) + stem + '.' + type));
 }
 
-QString ImageNames::find(ImageToName image) const {
-  const QString type = image.raw ? format_extension(raw_format()) : GetSaveExtension(0, image.size, extension);
-  const auto path = [&] {
-    const bool numbers = format == NameFormat::Number;
-    const QString stem = numbers ? numbered_name(image.number) : capture_time_text(format, image.time);
-    return join(folder, prefix + stem + '.' + type);
-  };
-  if (format == NameFormat::Number) {
-    // Behind all of yesterday: between them, a film of the images would mix both.
-    if (last < 0) last = last_number(folder, prefix);
-    if (image.number == 0) {
-      if (beside_windows) last = std::max(last, kImageNumber.read());
-      do image.number = ++last;
-      while (free_path(path()) != path());
-    }
-  }
-  const QString found = free_path(path());
-  return image.layers && !file_can_keep_layers(found, image.layers)
-             ? free_path(with_extension(found, format_extension(kFormatContainer)))
-             : found;
-}
-
-std::optional<QString> MakeCaptureFileName(const QString& folder, ImageToName image) {
-  if (image.number == 0) image.number = next_image_number();
-  return ImageNames(folder, image.time, image.target).next(image);
-}
-
-QString next_of_series(const NamingChoices& by) {
-  return ImageNames(by).find({});
-}
-
-QString next_image(const NamingChoices& by, ImageToName image) {
-  const int last = kImageNumber.read();  // 0: next_image_number() will look into the folder, too
-  if (image.number == 0 && last) image.number = last + 1;
-  return ImageNames(by, image.time, image.target).find(image);
+std::optional<QString> MakeCaptureFileName(const QString& base, ImageToName image) {
+  const NamingChoices by = image_naming(base);
+  if (!image.number && by.name_format == NameFormat::Number) image.number = next_image_number();
+  const QString path = next_image(by, image);
+  return !base.isEmpty() && make_folder(QFileInfo(path).path()) ? std::optional(path) : std::nullopt;
 }
 
 QString next_recording(const NamingChoices& by) {
-  const QDateTime now = QDateTime::currentDateTime();
-  const QString folder = AppendCaptureSubfolder(by.folder, by.subdir, now);
+  const QString folder = AppendCaptureSubfolder(by.folder, by.subdir);
   int last = app().record_counter;
-  const QString name = recording_name(folder, before(by.prefix), capture_time_text(by.name_format, now), last);
-  return free_path(join(folder, name + '.' + by.extension), 1);
+  return free_path(join(folder, recording_name(folder, by, last) + '.' + by.extension), 1);
 }
 
 std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   const QString folder = get_record_folder();
-  const QString extension = kRecordExt.read() == RecordContainer::Ser ? "ser" : "avi";
-  QString stem =
-      recording_name(folder, before(kRecordTitle.read()),
-                     capture_time_text(kRecordFormat.read(), QDateTime::currentDateTime()), app().record_counter);
+  const NamingChoices by{.name_format = kRecordFormat.read(),
+                         .prefix = kRecordTitle.read(),
+                         .extension = kRecordExt.read() == RecordContainer::Ser ? "ser" : "avi"};
+  QString stem = recording_name(folder, by, app().record_counter);
   if (ask && kRecordRename.read()) {
-    const auto typed = CRecordRenameDlg::ask_name(parent, stem, extension);
+    const auto typed = CRecordRenameDlg::ask_name(parent, stem, by.extension);
     if (!typed) return {};
     stem = safe(*typed);
   }
-  return RecordPath{free_path(join(folder, stem + '.' + extension), 1), kLimitTimeOn.read() ? kLimitTime.read() : 0,
+  return RecordPath{free_path(join(folder, stem + '.' + by.extension), 1), kLimitTimeOn.read() ? kLimitTime.read() : 0,
                     kLimitFrameOn.read() ? kLimitFrame.read() : 0};
 }

@@ -29,8 +29,7 @@ QString capture_time_text(NameFormat, const QDateTime&);  // empty for Number
 QString cut_at_first_blank(const QString&);
 
 QString numbered_name(int number);  // "0007": of a window and of its file
-// Of a picture without a file. No other one gets it, on no day: a workbook may name the window.
-int next_image_number();
+int next_image_number();            // of windows and captured images; each start of the program begins with 1
 
 struct NamingChoices {
   QString folder;  // base folder
@@ -50,34 +49,16 @@ struct ImageToName {
   QSize size{};
   bool raw = false;
   size_t layers = 0;  // bytes of its measurements
-  int number = 0;     // of its window, kept if need be as "0007(2)"; 0: the next one
+  int number = 0;     // of its window; 0: the next one
   QString target = present_aim().target;
 };
 
-// How images are named that belong together: by the choices of when they began, in the folder of that day and target.
-struct ImageNames {
-  explicit ImageNames(const NamingChoices&, const QDateTime& begun = QDateTime::currentDateTime(),
-                      const QString& target = present_aim().target);
-  explicit ImageNames(const QString& base, const QDateTime& begun = QDateTime::currentDateTime(),
-                      const QString& target = present_aim().target)
-      : ImageNames(image_naming(base), begun, target) {}
-
-  QString target;
-  QString folder;  // sub-folders included
-  NameFormat format;
-  QString prefix, extension;
-  bool beside_windows;    // they will be saved here, each under its number
-  mutable int last = -1;  // number there; -1: nobody has looked yet
-
-  // A path that is free, in the folder, which is made. Nothing when that can't be had.
-  std::optional<QString> next(const ImageToName&) const;
-  QString find(ImageToName) const;  // the same without making anything
-};
-std::optional<QString> MakeCaptureFileName(const QString& folder, ImageToName);  // of a single image
+// The path of a new image by the user's choices: a name that is taken gets "(2)". Its folder is made; nothing: it can't
+// be.
+std::optional<QString> MakeCaptureFileName(const QString& base, ImageToName);
 
 // For dialogs: the path of the next file, if it were named by these choices. Nothing is made, no number is used up.
-QString next_of_series(const NamingChoices&);
-QString next_image(const NamingChoices&, ImageToName);
+QString next_image(const NamingChoices&, const ImageToName& = {});
 QString next_recording(const NamingChoices&);
 
 struct RecordPath {

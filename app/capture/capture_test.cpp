@@ -114,6 +114,7 @@ struct AutoDialog : testing::Test {
   AutoDialog() {
     g_astro_mode = false;
     forget_settings();
+    app().image_counter = 0;
     kExtension.write("tif");
     Setting<QString>{"Auto", "Path"}.write(place.path());
   }

@@ -141,7 +141,8 @@ void LiveStatus::show_countdown() {
 }
 
 void LiveStatus::click_source() {
-  QString folder = series_.auto_capture() ? series_.folder() : recordings_.folder();
+  QString folder =
+      series_.auto_capture() ? AppendCaptureSubfolder(capture_folder(), capture_subfolder()) : recordings_.folder();
   if (folder.isEmpty()) {
     if (source_.info().kind == kSourceNative) return shell().run_command(Cmd::ViewProperties);
     if (source_.info().kind == kSourceVideo) return shell().run_command(Cmd::SourceProperties);

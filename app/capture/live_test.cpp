@@ -145,6 +145,7 @@ struct LiveWindow : testing::Test {
       : camera(std::move(options)), shell(make_parts) {
     g_astro_mode = true;  // automatic names and no dialogs
     forget_settings();
+    app().image_counter = app().record_counter = 0;
     for (const auto& folder : {kRecordFolder, kAstroFolder, kAutoFolder}) folder.write(place.path());
     for (const auto& subdir : {kRecordSubdir, kAstroSubdir}) subdir.write(SubFolder::None);
     kNameFormat.write(NameFormat::Number);
@@ -1155,10 +1156,9 @@ TEST_F(LiveWindow, ATimeLapseAndASequenceSaveAFrameOnce) {
 
 TEST_F(LiveWindow, FilesOfASeriesAppearWhole) {
   SeriesWriter writer;
-  const ImageNames names(place.path());
   QString error;
   for (int i = 0; i < 3; ++i) {  // in one second, which is their name
-    EXPECT_TRUE(writer.save(names, {.image = plain(2000, 2000, 9)}, error));
+    EXPECT_TRUE(writer.save(place.path(), {.image = plain(2000, 2000, 9)}, error));
     for (const QFileInfo& file : QDir(place.path()).entryInfoList(QDir::Files)) EXPECT_GT(file.size(), 0);
   }
   writer.finish();

@@ -74,8 +74,9 @@ QString capture_bits_text() {
 }
 
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
-  auto* const block = new NamingBlock(image_naming(capture_folder()),
-                                      raw ? list_raw_formats() : list_writable_formats(), next_of_series, parent);
+  auto* const block = new NamingBlock(
+      image_naming(capture_folder()), raw ? list_raw_formats() : list_writable_formats(),
+      [](const NamingChoices& by) { return next_image(by); }, parent);
   block->raw_ = raw;
   auto* const rows = static_cast<QFormLayout*>(block->layout());
   rows->addRow(new QLabel(capture_bits_text(), block));

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "app/base/app_state.h"
-#include "app/base/capture_names.h"
 #include "app/capture/auto_dlg.h"
 #include "app/capture/naming_block.h"
 #include "app/capture/status_text.h"
@@ -48,7 +47,6 @@ void Series::ToggleAutoCapture() {
     plan = dialog->choices();
   }
   plan_ = plan;
-  names_.emplace(capture_folder());
   taken_ = 0;
   fresh_ = false;
   left_out_ = 0;
@@ -83,7 +81,7 @@ bool Series::take_image() {
   if (!dovrin_can_grabber(source_.handle(), format)) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
   fresh_ = false;
-  return save(names_, format);
+  return save(format);
 }
 
 QString Series::status() const {
@@ -105,23 +103,17 @@ void Series::frame_came() {
 // To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
 // while their stack is shown; saved: the time-lapse has it, or that stack.
 void Series::sequence_frame(bool saved) {
-  if (camera_pane().trigger().frames == 0) {
-    unsaved_ = told_ = 0;
-    sequence_.reset();
-  }
+  if (camera_pane().trigger().frames == 0) unsaved_ = told_ = 0;
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
   const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   if (show && !g_full_screen) return snaps_.take(false, format);
-  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(sequence_, format);
+  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(format);
 }
 
-// A series that goes on with another target goes on in that one's folder.
-bool Series::save(std::optional<ImageNames>& names, DovrinFormat format) {
+bool Series::save(DovrinFormat format) {
   const LiveFrame frame = source_.grab(format);
   QString error = source_.why_none(format);
-  const QString target = target_of(frame.info);
-  if (!names || target != names->target) names.emplace(capture_folder(), time_taken(frame.info), target);
-  if (frame.image && writer_.save(*names, frame, error)) return true;
+  if (frame.image && writer_.save(capture_folder(), frame, error)) return true;
   failed(1, error);
   return false;
 }

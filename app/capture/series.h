@@ -17,8 +17,7 @@ class Series {
   bool can_auto_capture() const;                                                 // start or end it
   void ToggleAutoCapture();
   void end_auto_capture();
-  QString status() const;                                                 // how far it is
-  QString folder() const { return names_ ? names_->folder : QString(); }  // where its images go
+  QString status() const;  // how far it is
 
   void frame_came();     // each one of the source
   void tell_failures();  // from time to time
@@ -28,7 +27,7 @@ class Series {
   bool step();
   bool take_image();
   void sequence_frame(bool saved);
-  bool save(std::optional<ImageNames>&, DovrinFormat);
+  bool save(DovrinFormat);
   void failed(int images, const QString& why);
   void tell_number();  // of the images that could not be saved, unless it is known
 
@@ -37,10 +36,7 @@ class Series {
   SeriesWriter writer_;
   int unsaved_ = 0, told_ = 0;  // images of this series that could not be saved
 
-  std::optional<ImageNames> sequence_;
-
   TimeLapse plan_;
-  std::optional<ImageNames> names_;
   QTimer timer_;
   int taken_ = 0;
   bool fresh_ = false;     // a frame has come since the last image

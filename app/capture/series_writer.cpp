@@ -1,5 +1,7 @@
 #include "app/capture/series_writer.h"
 
+#include "app/base/capture_names.h"
+
 namespace {
 constexpr size_t kMostTasks = 4;  // images of 20 megapixels have 60 MB each
 }
@@ -14,11 +16,12 @@ bool SeriesWriter::idle() const {
   return tasks_.empty();
 }
 
-bool SeriesWriter::save(const ImageNames& names, const LiveFrame& frame, QString& error) {
+bool SeriesWriter::save(const QString& folder, const LiveFrame& frame, QString& error) {
   const PackedDib& image = frame.image;
-  const auto path = names.next({.size = {image.width(), image.height()}, .raw = image.raw()});
+  const auto path = MakeCaptureFileName(
+      folder, {.size = {image.width(), image.height()}, .raw = image.raw(), .target = target_of(frame.info)});
   if (!path) {
-    error = names.folder;
+    error = folder;
     return false;
   }
   Task task{*path, {}, save_options()};

@@ -5,7 +5,6 @@
 #include <thread>
 #include <utility>
 
-#include "app/base/capture_names.h"
 #include "app/capture/live_source.h"
 #include "platform/mutex.h"
 
@@ -19,8 +18,8 @@ class SeriesWriter {
 
   bool full() const;  // save() would wait
   bool idle() const;  // all are saved
-  // Into a new file, which appears when it is whole. False: error tells why there can be none.
-  bool save(const ImageNames&, const LiveFrame&, QString& error);
+  // Into a new file in this folder, which appears when it is whole. False: error tells why there can be none.
+  bool save(const QString& folder, const LiveFrame&, QString& error);
   // Images that could not be saved since the last call, and why the first of them.
   std::pair<int, QString> take_errors();
   void finish();  // returns when all are saved

@@ -138,7 +138,7 @@ void Snaps::save_raw(const LiveFrame& frame) {
   const QString name =
       capture_time_text(NameFormat::Time, time_taken(frame.info)) + '.' + format_extension(raw_format());
   QWidget* const parent = shell().window();  // the live window may close meanwhile; the frame is still worth saving
-  CSaveDlg dialog(parent, folder + '/' + name, save_options(), {raw_format()});
+  CSaveDlg dialog(parent, free_path(folder + '/' + name), save_options(), {raw_format()});
   if (!dialog.exec()) return;
   kRawFolder.write(QFileInfo(dialog.path()).path());
   ImageFile file;

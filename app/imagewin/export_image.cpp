@@ -95,9 +95,10 @@ void export_to_file(CScopeView& view) {
 
   QList<FormatId> types = picture_formats();
   types.removeAll(kFormatContainer);  // a flat picture
-  QString name = QFileInfo(name_to_save(view)).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size());
-  if (view.has_file()) name = free_path(QFileInfo(view.path()).path() + '/' + name);  // never the original's
-  CSaveDlg dialog(&view, name, save_options(), types);
+  const QString name =
+      QFileInfo(name_to_save(view)).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size());
+  const QString folder = view.has_file() ? QFileInfo(view.path()).path() : ui::file_folder();
+  CSaveDlg dialog(&view, free_path(folder + '/' + name), save_options(), types);  // never the original's
   if (!dialog.exec()) return;
   std::string error;
   if (write_image_file(&view, dialog.path(), file, dialog.options(), error)) return file_replaced(dialog.path());

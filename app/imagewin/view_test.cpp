@@ -7,11 +7,11 @@
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QSlider>
-#include <QTemporaryDir>
 #include <QThread>
 #include <QTimer>
 #include <QWheelEvent>
 
+#include "app/base/app_state.h"
 #include "app/base/setting_keys.h"
 #include "app/imagewin/rect_tracker.h"
 #include "app/imagewin/selection_part.h"
@@ -297,9 +297,7 @@ TEST(View, window_closes_inside_a_handler) {
 TEST(Frame, closing_asks) {
   FakeShell shell;
   ui::Answers answers;
-  forget_settings();
-  const QTemporaryDir empty;
-  kQuickSaveFolder.write(empty.path());
+  app().image_counter = 0;
   CScopeView& view = *shell.open_image({.image = PackedDib::create(40, 30, 24)});
   CScopeFrame& frame = *view.frame();
   EXPECT_EQ(frame.windowTitle(), "0001*");
