@@ -92,15 +92,16 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
     }
     return;
   }
-  const TickScale scale = ticks({map.zoom.num, map.zoom.den * width});
+  const TickScale scale = ticks(host_.map().zoom);  // a capture has the lines that are seen
   for (const bool vertical : {true, false}) {
     const int edge = vertical ? area.left() : area.top();
-    const int from = (vertical ? seen.left() : seen.top()) - edge - width;
-    const int end =
-        std::min(vertical ? area.right() : area.bottom(), vertical ? seen.right() : seen.bottom()) + width - edge;
-    constexpr int kStep = TickScale::kLabelled;
-    int64_t tick = std::max<int64_t>(kStep, (scale.first_from(from / width) + kStep - 1) / kStep * kStep);
-    for (int at; (at = scale.position(tick, width)) < end; tick += kStep) line(vertical, edge + at);
+    const int from = (vertical ? seen.left() : seen.top()) - width;
+    const int end = (vertical ? seen.right() : seen.bottom()) + width;
+    for (int64_t tick = TickScale::kLabelled;; tick += TickScale::kLabelled) {
+      const int at = edge + scale.position(tick, map.zoom);
+      if (at >= end) break;
+      if (at >= from) line(vertical, at);
+    }
   }
 }
 

@@ -46,7 +46,7 @@ TEST(Ticks, count_pixels_or_units) {
 
 TEST(Grid, lines_stand_at_the_labelled_ticks) {
   FakeShell shell;
-  CScopeView& view = *shell.open_image({.image = PackedDib::create(350, 120, 8)});
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(350, 120, 8), .zoom = {1, 1}});
   const auto columns = [&](PackedDib frame, Point32 place) {
     const DibEdit edit = frame.edit();
     memset(edit.rows, 0, edit.stride * static_cast<size_t>(edit.height));
@@ -64,9 +64,12 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 8), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));  // a selection
-  // Of a large camera it has the lines that are seen when the whole picture is.
-  shell.open_image({.image = PackedDib::create(3000, 12, 8)});
+  // It has the lines that the window shows, wide enough to be seen in a large camera's picture.
+  CScopeView& large = *shell.open_image({.image = PackedDib::create(3000, 12, 8)});
+  large.ZoomTo(30);
   EXPECT_THAT(columns(PackedDib::create(500, 12, 24), {}), ElementsAre(199, 200, 201, 399, 400, 401));
+  large.ZoomTo(100);
+  EXPECT_THAT(columns(PackedDib::create(250, 12, 24), {}), ElementsAre(99, 100, 101, 199, 200, 201));
   load_unit_file({});
   units().choose(4);  // micrometres
   view.set_calibration(2e6);

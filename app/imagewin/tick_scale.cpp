@@ -10,7 +10,7 @@
 #include "platform/math.h"
 
 TickScale::TickScale(double calibration, double factor, Zoom zoom) : zoom_(zoom ? zoom : Zoom{1, 1}) {
-  const double unit_px = calibration / factor * zoom_.ratio();
+  const double unit_px = calibration / factor;
   if (calibration > 0 && factor > 0 && std::isfinite(unit_px) && unit_px > 0) {
     const RulerStep labelled = ruler_tick_step(factor, calibration, zoom_.num, zoom_.den, 1);
     unit_px_ = unit_px;
@@ -27,13 +27,13 @@ double TickScale::value(int64_t tick) const {
   return exponent_ < 0 ? steps / std::pow(10.0, -exponent_) : steps * std::pow(10.0, exponent_);
 }
 
-int TickScale::position(int64_t tick, int times) const {
-  if (calibrated()) return round_int(value(tick) * unit_px_ * times);
-  return mul_div(static_cast<int>(tick * step_), zoom_.num * times, zoom_.den);
+int TickScale::position(int64_t tick, Zoom other) const {
+  if (calibrated()) return round_int(value(tick) * unit_px_ * other.ratio());
+  return mul_div(static_cast<int>(tick * step_), other.num, other.den);
 }
 
 int64_t TickScale::first_from(int position) const {
-  const double tick_px = calibrated() ? value(1) * unit_px_ : step_ * zoom_.ratio();
+  const double tick_px = (calibrated() ? value(1) * unit_px_ : step_) * zoom_.ratio();
   int64_t tick = std::max<int64_t>(0, static_cast<int64_t>(position / tick_px) - 1);
   while (this->position(tick) < position) ++tick;
   return tick;

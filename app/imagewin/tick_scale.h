@@ -14,15 +14,15 @@ class TickScale {
   TickScale(double calibration, double factor, Zoom);
 
   bool calibrated() const { return unit_px_ > 0; }
-  // In view pixels from the picture's edge; times: where the view is enlarged by that.
-  int position(int64_t tick, int times = 1) const;
+  int position(int64_t tick) const { return position(tick, zoom_); }  // in view pixels from the picture's edge
+  int position(int64_t tick, Zoom other) const;                       // where the picture is shown at that zoom
   int64_t first_from(int position) const;  // the first tick there or behind it, never below 0
   double value(int64_t tick) const;
   QString label(int64_t tick) const;  // without trailing zeros
 
  private:
   Zoom zoom_;
-  double unit_px_ = 0;  // view pixels that one length unit takes; 0: pixel scale
+  double unit_px_ = 0;  // pixels of the picture that one length unit takes; 0: pixel scale
   int step_ = 1;        // between two ticks, in pixels or in units of 10^exponent_
   int exponent_ = 0;
 };
