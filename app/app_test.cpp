@@ -209,9 +209,8 @@ TEST(MainFrame, CloseAsksForEveryChangedImage) {
   EXPECT_EQ(answers.asked.size(), 4);
 }
 
-TEST(MainFrame, WhatABusyWindowLeavesOpensOnlyWhenThatMayGo) {
+TEST(MainFrame, AsksAboutWhatABusyWindowLeaves) {
   struct Busy : ViewPart {
-    QString close_question() const override { return "End it?"; }
     void program_may_end() override { shell().open_image(picture())->set_modified(); }
   };
   ui::Answers answers;
@@ -221,11 +220,8 @@ TEST(MainFrame, WhatABusyWindowLeavesOpensOnlyWhenThatMayGo) {
   parts.push_back(std::make_unique<Busy>());
   frame.new_frame(Ser)->view().add_parts(std::move(parts));
   answers.boxes = {ui::Answer::No};
-  EXPECT_FALSE(frame.close());
-  EXPECT_EQ(frame.views().size(), 1u);
-  answers.boxes = {ui::Answer::Yes, ui::Answer::No};
   EXPECT_TRUE(frame.close());
-  EXPECT_EQ(answers.asked.size(), 3);
+  EXPECT_EQ(answers.asked.size(), 1);
 }
 
 TEST(MainFrame, StaysWhenItsTitleButtonIsPressedUnderTheQuestion) {

@@ -266,7 +266,7 @@ void set_up_live(CMainFrame& frame, User& user, Scene scene) {
   frame.activate(frame.live_window());
   const DovrinHandle source = camera_context().handle;
   if (scene == Scene::Watermark) {
-    dovrin_set_water(source, 50, QImage(9, 9, QImage::Format_RGB32));
+    dovrin_set_water(source, 50, PackedDib::create(9, 9, 24));
     dovrin_water_move(source, 5, 5);
     dovrin_water_rotate(source, 30'000);
   } else if (scene == Scene::Recording && !dovrin_fcapturing(source)) {

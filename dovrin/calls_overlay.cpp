@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "dovrin/session.h"
+#include "ui/render.h"
 
 using dovrin::on;
 using dovrin::Session;
@@ -33,9 +34,9 @@ void dovrin_set_tick(DovrinHandle h, double pixels) {
   });
 }
 
-void dovrin_set_water(DovrinHandle h, int percent, const QImage& image) {
+void dovrin_set_water(DovrinHandle h, int percent, const PackedDib& image) {
   on(h, [&](Session& s) {
-    s.overlay.water = image;
+    s.overlay.water = ui::to_qimage(image);
     s.overlay.water_percent = std::clamp(percent, 0, 100);
     s.overlay_changed();
   });

@@ -69,9 +69,6 @@ bool dovrin_set_esize(DovrinHandle h, uint32_t size, bool still) {
 int64_t dovrin_get_seek(DovrinHandle h) {
   return on(h, [](Session& s) { return s.source->duration(); });
 }
-int dovrin_get_frames(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.source->frames(); });
-}
 int64_t dovrin_get_pos(DovrinHandle h) {
   return on(h, [](Session& s) { return s.source->position(); });
 }

@@ -36,7 +36,7 @@ TEST(Dialogs, SetWhatTheySay) {
   ASSERT_EQ(dovrin_start(h), S_OK);
 
   dovrin_water_movedlg(h, nullptr);  // nothing to move: nothing opens
-  dovrin_set_water(h, 50, QImage(8, 8, QImage::Format_RGB32));
+  dovrin_set_water(h, 50, PackedDib::create(8, 8, 24));
   when_open([](QDialog& d) {
     control<QSpinBox>(d, "x")->setValue(7);
     control<QSpinBox>(d, "y")->setValue(-8);

@@ -10,7 +10,6 @@
 // changes the form of a running stream (dovrin_set_esize, options of the camera itself) can take a
 // second: show a wait cursor.
 #pragma once
-#include <QImage>
 #include <QRect>
 #include <QRectF>
 #include <QSize>
@@ -286,7 +285,6 @@ bool dovrin_broadcast(DovrinHandle, bool on, QWidget* parent);
 
 // Files, in units of 100 ns.
 int64_t dovrin_get_seek(DovrinHandle);  // duration; 0: no position can be chosen
-int dovrin_get_frames(DovrinHandle);    // all of them; 0: not known
 int64_t dovrin_get_pos(DovrinHandle);
 // A paused file shows that place and stays paused; one at its end plays on from there.
 void dovrin_set_pos(DovrinHandle, int64_t position);
@@ -338,9 +336,8 @@ void marker_set_captureafter(bool);
 
 void dovrin_set_markergeo(DovrinHandle, const MarkerGeo&);
 void dovrin_set_markertxt(DovrinHandle, const MarkerTxt&);
-// The watermark, with what it has of transparency, and how transparent all of it is in percent; a null image removes
-// it.
-void dovrin_set_water(DovrinHandle, int percent, const QImage&);
+// The watermark: 24 bits, how transparent it is in percent; a null image removes it.
+void dovrin_set_water(DovrinHandle, int percent, const PackedDib&);
 bool dovrin_water_can(DovrinHandle);                      // there is one
 Point32 dovrin_water_move(DovrinHandle, int dx, int dy);  // by so many pixels of the picture; gives the offset
 int dovrin_water_rotate(DovrinHandle, int thousandths);   // of a degree, clockwise; gives the rotation

@@ -498,17 +498,4 @@ FilmNote read_note(const std::string& path, int width, int height) {
   return note;
 }
 
-int count_frames(const std::string& path) {
-  AVFormatContext* film = nullptr;
-  AVDictionary* options = nullptr;
-  av_dict_set(&options, "protocol_whitelist", "file", 0);  // a playlist may name any address
-  const int code = avformat_open_input(&film, ("file:" + path).c_str(), nullptr, &options);
-  av_dict_free(&options);
-  if (code < 0) return 0;
-  const int video = av_find_best_stream(film, AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
-  const int64_t frames = video < 0 ? 0 : film->streams[video]->nb_frames;
-  avformat_close_input(&film);
-  return static_cast<int>(std::clamp<int64_t>(frames, 0, INT32_MAX / 2));
-}
-
 }  // namespace dovrin

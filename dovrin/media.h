@@ -69,6 +69,4 @@ class VideoWriter {
 // Nothing is known of a file of other programs, or when its pictures had another size.
 FilmNote read_note(const std::string& path, int width, int height);
 
-int count_frames(const std::string& path);  // of any film, with those that repeat; 0: its head doesn't tell
-
 }  // namespace dovrin

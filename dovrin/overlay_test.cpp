@@ -160,7 +160,7 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
   marker_set_captureafter(false);
 
   EXPECT_FALSE(dovrin_water_can(h));
-  dovrin_set_water(h, 10, ui::to_qimage(black(4, 4)));
+  dovrin_set_water(h, 10, black(4, 4));
   EXPECT_TRUE(dovrin_water_can(h));
   EXPECT_EQ(dovrin_water_move(h, 7, -9), (Point32{7, -9}));
   EXPECT_EQ(dovrin_water_rotate(h, -1500), -1500);

@@ -427,7 +427,6 @@ TEST(Record, AFullDiskLeavesAWholeFilm) {
     EXPECT_EQ(QFile::exists(path), before > 0);
     const Video video = read_video(path);
     EXPECT_EQ(video.frames > 0, before > 0);
-    EXPECT_EQ(dovrin::count_frames(path.toStdString()), video.frames);
   }
 }
 

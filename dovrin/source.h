@@ -50,7 +50,6 @@ class Source {
   virtual bool snap() { return false; }  // then a frame with `still` comes, or still_failed
 
   virtual int64_t duration() { return 0; }  // 100 ns
-  virtual int frames() { return 0; }
   virtual int64_t position() { return 0; }
   virtual void seek(int64_t /*position*/) {}  // while it plays, and not to its start
 

@@ -31,8 +31,8 @@ QString source_of(const DovrinDeviceInfo& info) {
 
 class NetworkSource : public Source {
  public:
-  NetworkSource(QString source, SourceKind kind, HQuorlan stream, int frames, Sink& sink)
-      : source_(std::move(source)), kind_(kind), frames_(frames), stream_(stream), sink_(sink) {}
+  NetworkSource(QString source, SourceKind kind, HQuorlan stream, Sink& sink)
+      : source_(std::move(source)), kind_(kind), stream_(stream), sink_(sink) {}
   ~NetworkSource() override { stop(); }
 
   HRESULT start(const DovrinStartFlags&) override {
@@ -93,7 +93,6 @@ class NetworkSource : public Source {
     return kind_ == kSourceFile && succeeded(quorlan().Quorlan_get_Duration(stream_, &duration)) ? duration * kTicks
                                                                                                  : 0;
   }
-  int frames() override { return frames_; }
   int64_t position() override {
     if (const platform::Lock guard(lock_); sought_) return *sought_;
     int position = 0;
@@ -200,7 +199,6 @@ class NetworkSource : public Source {
 
   const QString source_;
   const SourceKind kind_;
-  const int frames_;
   HQuorlan stream_;
   Sink& sink_;
   QuorlanInst camera_{};
@@ -218,15 +216,12 @@ class NetworkSource : public Source {
 std::unique_ptr<Source> open_network(const DovrinDeviceInfo& info, Sink& sink) {
   const QString source = source_of(info);
   HQuorlan stream = nullptr;
-  int frames = 0;
   if (!source.isEmpty()) {  // an address that doesn't answer takes seconds, in which the windows go on
-    ui::run_to_end(QApplication::activeWindow(), lintavo_string("ids_dovrin_opening"), [&] {
-      stream = NetworkSource::open(source);
-      if (stream && info.kind == kSourceFile) frames = count_frames(source.toStdString());
-    });
+    ui::run_to_end(QApplication::activeWindow(), lintavo_string("ids_dovrin_opening"),
+                   [&] { stream = NetworkSource::open(source); });
   }
   if (!stream) platform::log_line(1, "dovrin: a network source or file can't be opened");
-  return stream ? std::make_unique<NetworkSource>(source, info.kind, stream, frames, sink) : nullptr;
+  return stream ? std::make_unique<NetworkSource>(source, info.kind, stream, sink) : nullptr;
 }
 
 void list_network(std::vector<DovrinDeviceInfo>& all) {

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "app/base/app_state.h"
 #include "dovrin/device_items.h"
 #include "lintavo/lintavo.h"
 
@@ -26,7 +25,6 @@ constexpr Style kStyles[kCameraRects] = {
     {0xFF0000, "ids_roi", nullptr, nullptr},
     {0x8000FF, "ids_blackbalance", &IZentrix::get_ABBAuxRect, &IZentrix::put_ABBAuxRect},
 };
-constexpr ColorRef kOnNightSky = 0x00FFFF;  // yellow, where the blue one of the region could not be seen
 const Style& style_of(CameraRect which) {
   return kStyles[static_cast<size_t>(which)];
 }
@@ -159,7 +157,7 @@ void CameraRects::paint(QPainter& painter, const ViewMap& map) {
   for (const CameraRect which : kPaintOrder) {
     const auto rect = GetCameraRect(which);
     if (!rect) continue;
-    const ColorRef colour = which == Roi && g_astro_mode ? kOnNightSky : style_of(which).colour;
+    const ColorRef colour = style_of(which).colour;
     const QRect frame = map.to_view(*rect).toRect() & picture;
     const int inset = 2 * static_cast<int>(std::ranges::count(frames, frame));
     frames.push_back(frame);

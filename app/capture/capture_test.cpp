@@ -180,12 +180,12 @@ TEST_F(AutoDialog, ASequenceTakesItsFolderOnlyWhenItIsSaved) {
   } cases[] = {{false, false, "shown", false}, {true, false, "raw", true}, {false, true, "saved", true}};
   for (const auto& c : cases) {
     CSequenceOptionsDlg dialog(nullptr, c.raw);
-    EXPECT_EQ(control<QRadioButton>(dialog, "save")->isChecked(), c.taken) << "as the last one, if that was raw, too";
+    EXPECT_EQ(control<QRadioButton>(dialog, "save")->isChecked(), c.raw);
     control<QRadioButton>(dialog, c.save ? "save" : "show")->click();
     control<QLineEdit>(dialog, "folder")->setText(place.filePath(c.folder));
     dialog.accept();
     EXPECT_EQ(capture_folder() == place.filePath(c.folder), c.taken) << c.folder;
-    EXPECT_EQ(Setting<bool>("SequenceOptions", "seqmode", !c.taken).read(), c.taken);
+    EXPECT_EQ(Setting<bool>("SequenceOptions", "seqmode", !c.save).read(), c.save);
   }
 }
 

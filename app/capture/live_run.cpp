@@ -46,7 +46,7 @@ LiveRun::LiveRun(CScopeView& view)
     update_status();  // it tells the name
   });
   QObject::connect(&frame(), &CScopeFrame::closed, &context_, [this] { close(); });
-  QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int step) { seek(step); });
+  QObject::connect(&frame(), &CScopeFrame::sought, &context_, [this](int percent) { seek(percent); });
 }
 
 LiveRun::~LiveRun() {
@@ -243,17 +243,11 @@ void LiveRun::TogglePause() {
   shell().refresh_commands();
 }
 
-void LiveRun::seek(int step) {
+void LiveRun::seek(int percent) {
   const int64_t duration = dovrin_get_seek(handle());
   if (duration <= 0) return;
-  dovrin_set_pos(handle(), duration * step / frame().seek_bar()->maximum());
+  dovrin_set_pos(handle(), duration * percent / 100);
   tick();
-}
-
-QString LiveRun::close_question() const {
-  const bool captures =
-      camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse) || camera_pane().trigger().saves();
-  return running() && captures ? lintavo_string("ids_close_capture") : QString();
 }
 
 bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {

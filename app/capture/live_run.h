@@ -50,7 +50,6 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
     if (running()) snaps_.keep_stack();  // else it has ended with its source
   }
   void full_screen_ended() override { snaps_.open_kept(); }
-  QString close_question() const override;
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }
@@ -79,7 +78,7 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   void fail(HRESULT);
   void UpdateLiveTitle();
   void tick();
-  void seek(int step);  // of the seek bar
+  void seek(int percent);
   CScopeFrame& frame() const;
 
   CScopeView& view_;

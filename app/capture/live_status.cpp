@@ -69,17 +69,12 @@ void LiveStatus::show_position() {
   const int64_t position = dovrin_get_pos(handle);
   show(StatusPane::Position, playback_text(position, duration));
   CScopeFrame& frame = *source_.view().frame();
-  constexpr int kSteps = 100;  // as many places of a film as can be told apart on the bar
   QSlider* const bar = frame.seek_bar();
   if (bar->isHidden()) {
     bar->setTracking(false);  // one seek when the thumb is let go
-    const int frames = dovrin_get_frames(handle);
-    frame.set_seek_range(0, frames ? frames : kSteps);
+    frame.set_seek_range(0, 100);
   }
-  // A step is a frame in a pause, and else as much as can be seen.
-  bar->setSingleStep(dovrin_get_state(handle) == kStatePaused ? 1 : std::max(1, bar->maximum() / kSteps));
-  if (!bar->isSliderDown())
-    frame.set_seek_position(static_cast<int>((position * bar->maximum() + duration / 2) / duration));
+  if (!bar->isSliderDown()) frame.set_seek_position(static_cast<int>((position * 100 + duration / 2) / duration));
 }
 
 void LiveStatus::show_rate() {

@@ -1012,6 +1012,7 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   const struct {
     const char *file, *percent, *message;
   } wrong[] = {{"24.bmp", "101", "ids_watermarkdlg_transpant"},
+               {"8.bmp", "0", "ids_watermarkdlg_24bit"},
                {"cut.bmp", "0", "ids_err_openfile"},
                {"none.bmp", "0", "ids_err_openfile"}};
   for (const auto& c : wrong) {
@@ -1021,15 +1022,6 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   }
   EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
-  // Logos of few colours with a transparent ground have a table.
-  QImage logo(16, 16, QImage::Format_Indexed8);
-  logo.setColorTable({qRgba(0, 0, 0, 0), qRgb(0, 0, 255)});
-  logo.fill(0);
-  ASSERT_TRUE(logo.save(place.filePath("logo.png")));
-  for (const char* const file : {"logo.png", "8.bmp"}) {
-    choose(file, "50");
-    EXPECT_TRUE(dovrin_water_can(handle) && answers.asked.isEmpty()) << file;
-  }
   choose("24.bmp", "100");
   EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),
@@ -1094,7 +1086,6 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   open();
   frame();
   pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .total = 2};
-  EXPECT_FALSE(run()->close_question().isEmpty());
   frame();
   EXPECT_EQ(images().size(), 1);
   g_full_screen = true;  // no window can open
@@ -1190,10 +1181,6 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
     frame();
     start(*this);
     QMdiSubWindow* const window = shell.area.subWindowList().at(0);
-    if (camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse)) {
-      EXPECT_FALSE(window->close());  // one wrong key must not end a night's work
-      answers.boxes = {ui::Answer::Yes};
-    }
     EXPECT_TRUE(window->close());
     EXPECT_EQ(camera.closed, closed + 1);
     EXPECT_EQ(camera_context().mask, 0);
@@ -1205,7 +1192,6 @@ TEST_F(LiveWindow, ClosesInTheMiddleOfAnything) {
   }
   EXPECT_TRUE(pane.detached_open);  // it always let go before the camera was closed
   // The recording and the batch, to which no frame came.
-  answers.asked.removeAll(lintavo_string("ids_close_capture"));
   ASSERT_TRUE(eventually([&] { return answers.asked.size() == 2; }));
   for (const QString& text : answers.asked) EXPECT_TRUE(text.startsWith(lintavo_string("ids_dovrin_norecording")));
 }

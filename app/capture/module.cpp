@@ -35,9 +35,8 @@ State pause_state(const Context&) {
   if (!run) return State::Disabled;
   const DovrinState state = dovrin_get_state(run->handle());
   if (state == kStatePaused) return State::Checked;
-  const bool film = run->source().info().kind == kSourceFile;
-  const bool busy = dovrin_fcapturing(run->handle()) || ((film || !g_astro_mode) && dovrin_fpreviewing(run->handle()));
-  return when(busy || (state == kStateEnd && film));
+  const bool busy = dovrin_fcapturing(run->handle()) || (!g_astro_mode && dovrin_fpreviewing(run->handle()));
+  return when(busy || (state == kStateEnd && run->source().info().kind == kSourceFile));
 }
 
 QString auto_capture_text(const Context&) {

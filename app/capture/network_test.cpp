@@ -139,8 +139,6 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   bar->setValue(25);
   EXPECT_EQ(stream.position, 5000);
   EXPECT_EQ(shell.status[StatusPane::Position], "0:00:05/0:00:20");
-  const auto pause = std::ranges::find(capture_module().commands, Cmd::Pause, &Command::id);
-  for (g_astro_mode = true; g_astro_mode; g_astro_mode = false) EXPECT_EQ(pause->state({}), State::Enabled);
 
   // The telescope's target and frame type aren't the film's.
   apply_target_list({"Jupiter"});

@@ -94,10 +94,6 @@ void Recordings::ToggleBatchRecord() {
   if (batch()) return end_batch();
   if (!can_batch_record()) return;
   shell().activate(source_.view().frame());
-  if (!kLimitTimeOn.read() && !kLimitFrameOn.read()) {
-    const ui::Answer answer = ui::ask(&source_.view(), lintavo_string("ids_batch_nolimit"), ui::Ask::OkCancel);
-    if (answer != ui::Answer::Ok || !can_batch_record()) return;
-  }
   SetCameraFlag(true, kFlagBatch);
   plan_ = BatchPlan::stored();
   done_ = 0;

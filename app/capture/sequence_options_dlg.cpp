@@ -29,7 +29,7 @@ CSequenceOptionsDlg::CSequenceOptionsDlg(QWidget* parent, bool raw) : ui::Dialog
 void CSequenceOptionsDlg::accept() {
   if (!naming_->check()) return;
   const platform::SettingsBatch batch;
-  kSequencesSaved.write(save_->isChecked());  // raw frames only go to disk, and those that follow do, too
+  if (save_->isEnabled()) kSequencesSaved.write(save_->isChecked());
   if (save_->isChecked()) naming_->set_capture_folder();
   QDialog::accept();
 }

@@ -33,10 +33,7 @@ DovrinFormat Snaps::format() const {
 // A camera that is paused or lost sends none: then the frame that is shown is taken.
 bool Snaps::takes_still() const {
   if (dovrin_get_state(source_.handle()) != kStateRunning || dovrin_fstacked(source_.handle())) return false;
-  if (source_.camera().quorlan) {  // where it takes no larger ones, the frame that is shown will do
-    const QSize still = dovrin_stillimage_size(source_.handle()), live = dovrin_video_size(source_.handle());
-    return camera_context().network.flags & QUORLAN_FLAG_STILL && (still.isEmpty() || still.width() > live.width());
-  }
+  if (source_.camera().quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
   return source_.camera().zentrix && camera_pane().NeedsStillCapture();
 }
 

@@ -11,7 +11,6 @@
 #include "morvessa/morvessa.h"
 #include "ui/ask.h"
 #include "ui/count_edit.h"
-#include "ui/render.h"
 
 namespace {
 constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // percent
@@ -47,20 +46,21 @@ CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(
 void CWatermarkDlg::accept() {
   if (!transparency_->check("ids_watermarkdlg_transpant")) return;
   const QString path = file_->text().trimmed();
-  QImage logo;
+  ImageFile mark;
   if (!path.isEmpty()) {
-    ImageFile mark;
     std::string error;
-    if (!Morvessa_Open(path.toStdString(), mark, error)) {
+    const bool opened = Morvessa_Open(path.toStdString(), mark, error);
+    if (!opened || mark.image.bits() != 24) {
       file_->setFocus();
-      ui::ask(this, format_text("%s: %s", lintavo_string("ids_err_openfile"), path), ui::Ask::Information);
+      ui::ask(this,
+              opened ? lintavo_string("ids_watermarkdlg_24bit")
+                     : format_text("%s: %s", lintavo_string("ids_err_openfile"), path),
+              ui::Ask::Information);
       return;
     }
-    logo.load(path);  // with its transparent parts, which no image of the suite has
-    if (!logo.hasAlphaChannel()) logo = ui::to_qimage(mark.image);
   }
   in_use_ = {handle_, path};
-  dovrin_set_water(handle_, transparency_->value(), logo);
+  dovrin_set_water(handle_, transparency_->value(), mark.image);
   kTransparency.write(transparency_->value());
   QDialog::accept();
 }

@@ -116,9 +116,6 @@ void CScopeFrame::set_seek_position(int position) {
 
 bool CScopeFrame::ask_close() {
   if (!view_->finish_parts()) return false;
-  QString question;
-  view_->for_parts([&](ViewPart& part) { question += part.close_question(); });
-  if (!question.isEmpty() && ui::ask(this, question, ui::Ask::NoYes) != ui::Answer::Yes) return false;
   // Of a live picture only what is drawn over it can be lost.
   const bool drawn = view_->layers_modified() && !view_->save_layers().empty();
   if (kind_ == Image ? !view_->modified() : !drawn) return true;

@@ -16,7 +16,7 @@ namespace {
 
 using namespace livestack;
 
-constexpr Setting<bool> kAlign{"LiveStack", "Align", true}, kAverage{"LiveStack", "Mode", true},
+constexpr Setting<bool> kAlign{"LiveStack", "Align", true}, kAverage{"LiveStack", "Mode"},
     kDeepSky{"LiveStack", "Type"};
 constexpr Setting<int> kNumber{"LiveStack", "Number", kDefaultNumber, 1, kLargestNumber};
 constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // w: LiveStackStatus
