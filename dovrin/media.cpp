@@ -12,9 +12,7 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 #include <filesystem>
-#include <ranges>
 #include <tuple>
-#include <vector>
 
 #include "media/owned.h"
 #include "platform/bytes.h"
@@ -66,11 +64,6 @@ constexpr KindRow kKinds[] = {
     {"mpegts", AV_CODEC_ID_MPEG2VIDEO, AV_PIX_FMT_YUV420P, 1920, 1080},
 };
 constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 64;
-// In frames. Pauses that are longer by no more than this only change the film's rate.
-constexpr double kSlower = 0.05;
-constexpr int64_t kMostEmpty = 60'000;  // frames in a row that the media library leaves empty in an AVI file
-// Seconds: over which the fastest pace counts, and by how much a picture may be off, beside a hundredth of the film.
-constexpr double kPace = 0.5, kBarelySeen = 0.2;
 // Bytes that an AVI file needs to end with its index and length: what the media library still holds back, and for each
 // frame.
 constexpr int64_t kLastBytes = 1 << 20, kIndexed = 32;
@@ -218,13 +211,9 @@ struct VideoWriter::State {
   }
   bool encode(const AVFrame* frame);  // null: the rest
   bool put();                         // `packet`, into the file
-  double rate() const;
-  double mean_rate() const;  // of the whole film; 0: too short for one
-  bool write_shown(bool next_is_late);
-  void put_in_time(double rate, const std::atomic<bool>& hurry);
 
   Kind kind = kFile;
-  std::string path, date;
+  std::string path;
   FilmNote note, told;  // what is true, and what the file says
   AVFormatContext* file = nullptr;
   Owned<AVCodecContext> codec;
@@ -233,14 +222,7 @@ struct VideoWriter::State {
   AVBufferPool* pictures = nullptr;
   int width = 0, height = 0;
   int64_t next = 0;
-  double missing = 0;  // frames between `shown` and its place in time; below 0: it came early
   std::chrono::steady_clock::time_point first, last;
-  struct Place {
-    double time;   // seconds since the first picture
-    int64_t slot;  // in the file
-  };
-  std::vector<Place> places;
-  Owned<AVFrame> shown;
   std::string error;
   uint64_t written = 0;
 };
@@ -258,7 +240,6 @@ bool VideoWriter::open(const std::string& target, Kind kind, const Form& form, s
   const KindRow& row = kKinds[kind];
   s.kind = kind;
   s.path = target;
-  s.date = form.date;
   s.width = width;
   s.height = height;
   const auto refuse = [&](int code) {
@@ -333,74 +314,6 @@ bool VideoWriter::State::put() {
   return true;
 }
 
-// Frames per second so far. The first pause tells the pace, and is no gap.
-double VideoWriter::State::rate() const {
-  const double film = std::chrono::duration<double>(last - first).count();
-  const double mean = film > 0 ? (static_cast<double>(next - 1) + std::max(0.0, missing)) / film : 0;
-  return film > 1 ? mean : std::min(mean, av_q2d(codec->framerate));
-}
-
-double VideoWriter::State::mean_rate() const {
-  const double film = std::chrono::duration<double>(last - first).count();
-  return next > 1 && film > 0 ? static_cast<double>(next - 1) / film : 0;
-}
-
-// A file's picture is written once the next one has come. Behind a gap that one tells whether the others are lost, and
-// players go on showing the one before, or only come late, one close behind the other.
-bool VideoWriter::State::write_shown(bool next_is_late) {
-  auto empty = next_is_late || missing < 1 ? 0 : static_cast<int64_t>(missing);
-  missing -= static_cast<double>(empty);
-  next += empty;
-  for (; empty > kMostEmpty; empty -= kMostEmpty) {
-    shown->pts += kMostEmpty;
-    if (!encode(shown.get())) return false;
-  }
-  shown->pts += empty;
-  const bool held_back = missing >= 1;
-  places.push_back(
-      {held_back ? places.back().time + 1 / rate() : std::chrono::duration<double>(last - first).count(), shown->pts});
-  return encode(shown.get());
-}
-
-// When pictures come faster than before, the film's rate rises, and the earlier ones would pass too soon. The file is
-// written again then, with places for the fastest ones. It stays as it is when that fails.
-void VideoWriter::State::put_in_time(double rate, const std::atomic<bool>& hurry) {
-  double fastest = rate, off = 0;
-  for (size_t i = 1, begin = 0; i < places.size(); ++i) {
-    const auto since = [&](size_t from) { return places[i].time - places[from].time; };
-    while (since(begin + 1) >= kPace) ++begin;
-    if (since(begin) >= kPace) fastest = std::max(fastest, static_cast<double>(i - begin) / since(begin));
-    off = std::max(off, std::abs(static_cast<double>(places[i].slot) / rate - places[i].time));
-  }
-  if (off < kBarelySeen + places.back().time / 100) return;
-  std::error_code unknown;
-  if (std::filesystem::space(path, unknown).available < 2 * written) return;  // other captures need it, too
-  fastest = std::min(fastest, 1.0 * kRateUnit);
-  // Those that find their place taken go before it.
-  int64_t next_slot = INT64_MAX;
-  for (Place& place : std::views::reverse(places))
-    next_slot = place.slot = std::min(next_slot - 1, std::lround(place.time * fastest));
-
-  const std::string beside = path + ".part";
-  AVFormatContext* from = nullptr;
-  VideoWriter again;
-  std::string ignored;
-  size_t copied = 0;
-  if (avformat_open_input(&from, ("file:" + path).c_str(), nullptr, nullptr) >= 0 &&
-      again.open(beside, kFile, {width, height, fastest, note, date}, ignored)) {
-    AVPacket* const picture = again.state_->packet.get();
-    for (; !hurry && av_read_frame(from, picture) >= 0; av_packet_unref(picture)) {
-      if (picture->size == 0) continue;
-      if (copied < places.size()) picture->pts = picture->dts = places[copied].slot - places[0].slot;
-      ++copied;
-      if (!again.state_->put()) break;
-    }
-  }
-  avformat_close_input(&from);
-  if (!again.close(ignored) || copied != places.size() || rename(beside.c_str(), path.c_str()) != 0)
-    unlink(beside.c_str());
-}
-
 bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came) {
   if (!state_ || !state_->error.empty()) return false;
   limit_.begin(kNobodyReads, kLastData);
@@ -411,12 +324,6 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
   if (s.kind == kStream) {  // in time: frames between are left out
     time = std::chrono::duration_cast<std::chrono::milliseconds>(came - s.first).count() * kStreamRate / 1000;
     if (time < s.next) return true;
-  } else if (s.shown) {
-    const double pause = std::chrono::duration<double>(came - s.last).count() * s.rate();  // in frames
-    if (!s.write_shown(pause < 0.5)) return false;
-    s.missing = std::max(-1.0, s.missing + pause - 1);  // a late picture makes up for an early one
-    if (s.missing < 1) s.missing -= kSlower;
-    time = s.next;
   }
   s.last = came;
   s.next = time + 1;
@@ -440,8 +347,7 @@ bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_poi
   }
   picture->pts = time;
   picture->quality = s.codec->global_quality;
-  s.shown = std::move(picture);
-  return s.kind == kFile || s.encode(s.shown.get());
+  return s.encode(picture.get());
 }
 
 void VideoWriter::keep(const FilmNote& frame) {
@@ -454,8 +360,7 @@ void VideoWriter::keep(const FilmNote& frame) {
 bool VideoWriter::close(std::string& error) {
   if (!state_) return error.clear(), true;
   limit_.begin(kNobodyReads, kLastData);
-  std::unique_ptr<State> s = std::move(state_);
-  if (s->kind == kFile && s->shown && s->error.empty()) s->write_shown(false);
+  const std::unique_ptr<State> s = std::move(state_);
   const bool whole = s->error.empty() && s->encode(nullptr);
   // What was recorded stays usable when the disk is full.
   const int ended = av_write_trailer(s->file), closed = avio_closep(&s->file->pb);
@@ -463,16 +368,13 @@ bool VideoWriter::close(std::string& error) {
   if (whole && std::min(ended, closed) < 0) s->fail(std::min(ended, closed));
   if (s->kind == kFile && s->note != s->told)
     put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
-  error = s->error;
-  if (const double rate = s->kind == kFile ? s->mean_rate() : 0; rate > 0) {
+  const double seconds = std::chrono::duration<double>(s->last - s->first).count();
+  if (s->kind == kFile && s->next > 1 && seconds > 0) {
+    const double rate = static_cast<double>(s->next - 1) / seconds;
     put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(rate * kRateUnit), 1ll, 1000ll * kRateUnit)));
-    if (error.empty()) closed_ = std::move(s);
   }
+  error = s->error;
   return error.empty();
-}
-
-void VideoWriter::put_in_time() {
-  if (const auto s = std::move(closed_)) s->put_in_time(s->mean_rate(), hurry_);
 }
 
 uint64_t VideoWriter::bytes() const {

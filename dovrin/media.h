@@ -1,6 +1,5 @@
 // Whole pictures such as JPEG, video files, a stream to others.
 #pragma once
-#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -38,7 +37,7 @@ struct FilmNote {
 class VideoWriter {
  public:
   enum Kind {
-    kFile,   // ".avi": every frame, each at its time
+    kFile,   // ".avi": every frame, at their mean rate
     kStream  // to an address, at 25 frames a second and no more than 1920 x 1080
   };
   struct Form {
@@ -55,15 +54,12 @@ class VideoWriter {
   void keep(const FilmNote&);      // of each frame: what isn't the same for all is not told
   bool close(std::string& error);  // the file is complete when this returns true
   void stop() { limit_.stop(); }   // any thread: from now on nobody waits for those who watch a stream
-  void put_in_time();              // a file after close(), if it needs that; takes a while
-  void hurry() { hurry_ = true; }  // any thread: put_in_time() may leave the file as it is
   uint64_t bytes() const;
 
  private:
   struct State;
   media::WaitLimit limit_;  // of a stream
-  std::atomic<bool> hurry_ = false;
-  std::unique_ptr<State> state_, closed_;
+  std::unique_ptr<State> state_;
 };
 
 // Nothing is known of a file of other programs, or when its pictures had another size.

@@ -39,7 +39,7 @@ namespace {
 
 struct Video {
   int frames = 0;
-  double rate = 0, seconds = 0, light = 0;  // light: when the first bright picture comes
+  double rate = 0;
   PackedDib first;
 };
 Video read_video(const QString& path) {
@@ -48,15 +48,12 @@ Video read_video(const QString& path) {
   if (avformat_open_input(&file, path.toUtf8(), nullptr, nullptr) < 0) return video;
   avformat_find_stream_info(file, nullptr);
   video.rate = av_q2d(file->streams[0]->r_frame_rate);
-  video.seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
   dovrin::Decoder decoder;
   media::BgrConverter to_bgr(media::BgrConverter::kFine);
   AVPacket* packet = av_packet_alloc();
   for (; av_read_frame(file, packet) >= 0; av_packet_unref(packet)) {
     const AVFrame* const f =
         decoder.decode(file->streams[0]->codecpar->codec_id, {packet->data, static_cast<size_t>(packet->size)});
-    if (f && f->data[0][0] > 128 && video.light == 0)
-      video.light = static_cast<double>(packet->pts) * av_q2d(file->streams[0]->time_base);
     if (!f || video.frames++) continue;
     video.first = PackedDib::create(f->width, f->height, 24);
     const DibEdit to = video.first.edit();
@@ -231,90 +228,6 @@ TEST(Record, NeitherASetClockNorABusyMachineChangesTheRate) {
   recorder->stop();
   ASSERT_TRUE(eventually([&] { return recorder->finished(); }));
   EXPECT_NEAR(read_video(QString::fromStdString(path)).rate, 25, 0.1);
-}
-
-// The last picture stands for as long as none came, and what comes later moves as fast as it did. Pictures that a
-// source only held back have their time.
-TEST(Record, AGapLastsAsLongAsItDid) {
-  QTemporaryDir folder;
-  const QString path = folder.filePath("a.avi");
-  const struct {
-    int gap;        // seconds
-    int late;       // pictures that come at its end, all at once
-    int then = 40;  // ms from picture to picture
-    int frames = 200;
-  } cases[] = {{6, 0},     {6, 150, 40, 350}, {0, 0, 60},
-               {0, 0, 90}, {0, 0, 400},       {3000, 0, 40, 201}};  // no more than 60000 may be empty
-  for (const auto& [gap, late, then, frames] : cases) {
-    dovrin::VideoWriter writer;
-    std::string error;
-    ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 20}, error)) << error;
-    const PackedDib frame = PackedDib::create(64, 48, 24);
-    auto time = std::chrono::steady_clock::now();
-    for (int i = 0; i < 200; ++i, time += std::chrono::milliseconds(i < 100 ? 40 : then)) {
-      if (i == 100) time += std::chrono::seconds(gap);
-      for (int n = i == 100 ? late : 0; n > 0; --n) ASSERT_TRUE(writer.write(frame.view(), time));
-      ASSERT_TRUE(writer.write(frame.view(), time));
-    }
-    ASSERT_TRUE(writer.close(error)) << error;
-    writer.put_in_time();
-    const Video film = read_video(path);
-    EXPECT_EQ(film.frames, frames);
-    EXPECT_NEAR(film.rate, 25, 1);
-    EXPECT_NEAR(film.seconds, 4 + gap + 0.1 * then, 0.5);
-  }
-}
-
-// The exposure is made shorter after ten seconds, and the light comes.
-TEST(Record, AMomentHasItsTimeWhenTheRateRises) {
-  QTemporaryDir folder;
-  const QString path = folder.filePath("a.avi");
-  const dovrin::FilmNote note{.exposure = 0.25};
-  dovrin::VideoWriter writer;
-  std::string error;
-  ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 4, note, "2026"}, error)) << error;
-  auto time = std::chrono::steady_clock::now();
-  for (int i = 0; i < 540; ++i, time += std::chrono::milliseconds(i <= 40 ? 250 : 40)) {
-    PackedDib frame = PackedDib::create(64, 48, 24);
-    memset(frame.edit().row(0), i < 40 ? 0 : 255, 48 * frame.view().stride);
-    ASSERT_TRUE(writer.write(frame.view(), time));
-  }
-  ASSERT_TRUE(writer.close(error)) << error;
-  writer.put_in_time();
-  const Video film = read_video(path);
-  EXPECT_EQ(film.frames, 540);
-  EXPECT_NEAR(film.seconds, 30, 0.1);
-  EXPECT_NEAR(film.light, 10, 0.05);
-  EXPECT_EQ(dovrin::read_note(path.toStdString(), 64, 48), note);
-  EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.avi"));
-}
-
-// The next film of a batch needn't wait while this one is put in time.
-TEST(Record, AtItsLimitItIsOverForItsWindowBeforeItIsPutInTime) {
-  QTemporaryDir folder;
-  const std::string path = folder.filePath("a.avi").toStdString(), beside = path + ".part";
-  ASSERT_EQ(mkfifo(beside.c_str(), 0600), 0);  // holds the writer until somebody reads
-  TestWindow window;
-  QString error;
-  const auto recorder = dovrin::Recorder::start({.target = path, .frames = 60, .window = window.window_id()}, error);
-  ASSERT_TRUE(recorder);
-  const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 60; ++i) {
-    const auto frame = std::make_shared<dovrin::Frame>();
-    frame->width = 64, frame->height = 48;
-    frame->came = start + std::chrono::milliseconds(i < 20 ? 500 * i : 10000 + 40 * (i - 20));
-    ASSERT_TRUE(frame->pixels.reserve(64 * 48 * 3));
-    recorder->push(frame);
-  }
-  EXPECT_TRUE(eventually([&] { return window.count(UM_CAPTURE_STATE) == 1; }));
-  EXPECT_FALSE(recorder->running());
-  EXPECT_FALSE(recorder->finished());
-  EXPECT_EQ(dovrin_rests().size(), 1u);
-  recorder->cut();
-  const int reader = open(beside.c_str(), O_RDONLY | O_NONBLOCK);
-  EXPECT_TRUE(eventually([&] { return recorder->finished(); }));
-  close(reader);
-  EXPECT_EQ(read_video(QString::fromStdString(path)).frames, 60);
 }
 
 TEST(Record, CountsTheFramesForWhichThereWasNoTime) {

@@ -49,9 +49,7 @@ class Recorder::Writer {
     plan_.kind == RecordPlan::kSer ? ser_.close(closing) : video_.close(closing);
     if (error.empty()) error = closing;
   }
-  void put_in_time() { video_.put_in_time(); }
-  void stop() { video_.stop(); }    // any thread
-  void hurry() { video_.hurry(); }  // any thread
+  void stop() { video_.stop(); }  // any thread
   uint64_t bytes() const { return plan_.kind == RecordPlan::kSer ? ser_.bytes() : video_.bytes(); }
   bool began() const { return began_; }  // what the file held before has gone
 
@@ -202,10 +200,6 @@ void Recorder::stop() {
 }
 
 void Recorder::cut() {
-  writer_->hurry();
-  drop_rest();
-}
-void Recorder::drop_rest() {
   decltype(waiting_) rest;  // given back outside the lock
   const platform::Lock lock(lock_);
   rest.swap(waiting_);
@@ -250,7 +244,7 @@ void Recorder::run() {
   }
   take_no_more();
   lock.unlock();
-  drop_rest();
+  cut();
   finish(std::move(error));
 }
 
@@ -265,7 +259,6 @@ void Recorder::finish(std::string error) {
   }
   if (plan_.pool) plan_.pool->trim();
   tell_end(error);
-  writer_->put_in_time();  // the file is whole already: nobody waits for this
   const platform::Lock lock(lock_);
   finished_ = true;
 }

@@ -42,7 +42,7 @@ class Recorder {
   // Nobody wants more frames. Returns at once, and `window` hears nothing any more. What was pushed before is still
   // written; a stream's viewer has a moment for it.
   void stop();
-  void cut();  // leaves out what is not written yet, and what takes a while
+  void cut();  // leaves out what is not written yet
 
   bool running() const;                  // until stop(), or until it has ended by itself
   bool finished() const;                 // nothing more is done to the file
@@ -58,7 +58,6 @@ class Recorder {
   using Clock = std::chrono::steady_clock;
   class Writer;
   void run();
-  void drop_rest();
   void finish(std::string error);
   void tell_end(const std::string& error);
   void take_no_more() REQUIRES(lock_);
