@@ -299,12 +299,6 @@ TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
   set_image_type("Dark Frame");
   EXPECT_EQ(aim_at(began).target + aim_at(began).image_type, "M31Light Frame");
   EXPECT_EQ(present_aim().target + present_aim().image_type, "M42Dark Frame");
-  set_target({});
-  const QDateTime unnamed = QDateTime::currentDateTime().addMSecs(1);
-  while (QDateTime::currentDateTime() <= unnamed) continue;
-  set_image_type("Light Frame");
-  set_target("M31");
-  EXPECT_EQ(aim_at(unnamed).target + aim_at(unnamed).image_type, "M31Dark Frame");
 }
 
 TEST_F(Names, RecordingsPassOverTakenNumbers) {

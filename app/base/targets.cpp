@@ -63,12 +63,8 @@ Aim present_aim() {
 }
 
 Aim aim_at(const QDateTime& time) {
-  auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
-  if (next == g_before.end()) return present_aim();
-  Aim aim = next->second;
-  while (aim.target.isEmpty() && ++next != g_before.end()) aim.target = next->second.target;
-  if (aim.target.isEmpty()) aim.target = present_aim().target;
-  return aim;
+  const auto next = std::ranges::find_if(g_before, [&](const auto& change) { return change.first > time; });
+  return next == g_before.end() ? present_aim() : next->second;
 }
 
 void apply_target_list(const QStringList& list) {

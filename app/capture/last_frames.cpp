@@ -34,8 +34,7 @@ class LastFrames : public ui::Dialog {
     if (rests.empty()) return done(Accepted);
     path_ = rests.front().path;
     const auto frames = static_cast<int>(rests.front().frames);
-    text_->setText(format_text(lintavo_string(frames ? "ids_lastframes" : "ids_lastframes_times"),
-                               QFileInfo(path_).fileName(), frames));
+    text_->setText(format_text(lintavo_string("ids_lastframes"), QFileInfo(path_).fileName(), frames));
   }
 
   QLabel* const text_;

@@ -215,7 +215,7 @@ void LiveRun::OnCameraFlags() {
 
 // Each second while a source runs.
 void LiveRun::tick() {
-  series_.tell_failures();
+  series_.tell_failure();
   if (source_.notice_silence()) UpdateLiveTitle();
   const bool busy = dovrin_fpreviewing(handle()) || dovrin_fcapturing(handle());
   awake_->hold(busy, busy && kScreenAwake.read());

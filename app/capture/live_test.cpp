@@ -1105,28 +1105,17 @@ TEST_F(LiveWindow, FramesOfASequenceAreCapturedAndCounted) {
   EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight)) << "the exposure, not the stack";
 }
 
-// It goes on without them, and nobody may sit there.
-TEST_F(LiveWindow, ASequenceTellsHowManyOfItsImagesAreLost) {
+TEST_F(LiveWindow, ASequenceTellsAtOnceThatImagesAreLost) {
   kSequencesSaved.write(true);
   QFile file(place.filePath("a file"));
   ASSERT_TRUE(file.open(QFile::WriteOnly));
   kAstroFolder.write(file.fileName() + "/no folder");
   open();
-  for (const bool closed : {false, true}) {  // before it has ended
-    answers.asked.clear();
-    for (unsigned i = 0; i < 3; ++i) {
-      pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .frames = i, .total = 3};
-      frame();
-      run()->series().tell_failures();
-    }
+  for (unsigned i = 0; i < 3; ++i) {  // it goes on without them
+    pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .frames = i, .total = 3};
+    frame();
     settle();
     EXPECT_EQ(answers.asked.size(), 1);
-    if (closed) run()->series().close();
-    pane.trigger_ = {};
-    for (int i = 0; i < 2; ++i) run()->series().tell_failures();
-    settle();
-    ASSERT_EQ(answers.asked.size(), 2);
-    EXPECT_EQ(answers.asked.last(), format_text(lintavo_string("ids_series_unsaved"), 3));
   }
 }
 

@@ -1,6 +1,5 @@
 #include "app/capture/series.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "app/base/app_state.h"
@@ -20,8 +19,7 @@ Series::Series(LiveSource& source, Snaps& snaps) : source_(source), snaps_(snaps
 void Series::close() {
   end_auto_capture();
   writer_.finish();
-  tell_failures();
-  tell_number();  // a sequence may still run
+  tell_failure();
 }
 
 // ---- Time-lapse
@@ -50,7 +48,7 @@ void Series::ToggleAutoCapture() {
   taken_ = 0;
   fresh_ = false;
   left_out_ = 0;
-  unsaved_ = told_ = 0;
+  failed_ = false;
   if (!plan.every_frame) timer_.start(plan.interval * 1000);
   SetCameraFlag(true, kFlagTimeLapse);
   if (plan.every_frame && source_.info().kind == kSourceFile) step();  // the one that is seen
@@ -103,7 +101,7 @@ void Series::frame_came() {
 // To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
 // while their stack is shown; saved: the time-lapse has it, or that stack.
 void Series::sequence_frame(bool saved) {
-  if (camera_pane().trigger().frames == 0) unsaved_ = told_ = 0;
+  if (camera_pane().trigger().frames == 0) failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
   const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   if (show && !g_full_screen) return snaps_.take(false, format);
@@ -114,24 +112,16 @@ bool Series::save(DovrinFormat format) {
   const LiveFrame frame = source_.grab(format);
   QString error = source_.why_none(format);
   if (frame.image && writer_.save(capture_folder(), frame, error)) return true;
-  failed(1, error);
+  failed(error);
   return false;
 }
 
-void Series::tell_failures() {
-  if (const auto [images, why] = writer_.take_errors(); images > 0) failed(images, why);
-  if (!camera_pane().trigger().saves() && writer_.idle()) tell_number();
+void Series::tell_failure() {
+  if (const QString why = writer_.take_error(); !why.isEmpty()) failed(why);
 }
 
-void Series::tell_number() {
-  if (unsaved_ == told_) return;
-  told_ = unsaved_;
-  tell_later(format_text(lintavo_string("ids_series_unsaved"), unsaved_));
-}
-
-void Series::failed(int images, const QString& why) {
-  unsaved_ += images;
-  if (std::exchange(told_, std::max(told_, 1)) > 0) return;
+void Series::failed(const QString& why) {
+  if (std::exchange(failed_, true)) return;
   const char* const what = auto_capture() ? "ids_video_autofail" : "ids_savefilefail3";
   end_auto_capture();
   tell_later(lintavo_string(what) + '\n' + why);  // a sequence goes on while the box is open

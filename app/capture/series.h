@@ -19,22 +19,21 @@ class Series {
   void end_auto_capture();
   QString status() const;  // how far it is
 
-  void frame_came();     // each one of the source
-  void tell_failures();  // from time to time
-  void close();          // ends all; returns when everything is saved
+  void frame_came();    // each one of the source
+  void tell_failure();  // from time to time
+  void close();         // ends all; returns when everything is saved
 
  private:
   bool step();
   bool take_image();
   void sequence_frame(bool saved);
   bool save(DovrinFormat);
-  void failed(int images, const QString& why);
-  void tell_number();  // of the images that could not be saved, unless it is known
+  void failed(const QString& why);
 
   LiveSource& source_;
   Snaps& snaps_;
   SeriesWriter writer_;
-  int unsaved_ = 0, told_ = 0;  // images of this series that could not be saved
+  bool failed_ = false;  // an image of this series could not be saved, which the user was told
 
   TimeLapse plan_;
   QTimer timer_;

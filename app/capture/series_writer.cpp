@@ -11,11 +11,6 @@ bool SeriesWriter::full() const {
   return tasks_.size() >= kMostTasks;
 }
 
-bool SeriesWriter::idle() const {
-  const platform::Lock lock(mutex_);
-  return tasks_.empty();
-}
-
 bool SeriesWriter::save(const QString& folder, const LiveFrame& frame, QString& error) {
   const PackedDib& image = frame.image;
   const auto path = MakeCaptureFileName(
@@ -38,9 +33,9 @@ bool SeriesWriter::save(const QString& folder, const LiveFrame& frame, QString& 
   return true;
 }
 
-std::pair<int, QString> SeriesWriter::take_errors() {
+QString SeriesWriter::take_error() {
   const platform::Lock lock(mutex_);
-  return std::exchange(errors_, {});
+  return std::exchange(error_, {});
 }
 
 void SeriesWriter::finish() {
@@ -67,7 +62,7 @@ void SeriesWriter::run() {
     const QString path = free_path(task.path, 2, {});  // another program may have taken the name
     const bool saved = Morvessa_Save(path.toStdString(), task.file, task.options, why);
     lock.lock();
-    if (!saved && errors_.first++ == 0) errors_.second = task.path + ": " + QString::fromStdString(why);
+    if (!saved) error_ = task.path + ": " + QString::fromStdString(why);
     tasks_.pop_front();
     changed_.notify_all();
   }

@@ -17,12 +17,10 @@ class SeriesWriter {
   SeriesWriter& operator=(const SeriesWriter&) = delete;
 
   bool full() const;  // save() would wait
-  bool idle() const;  // all are saved
   // Into a new file in this folder, which appears when it is whole. False: error tells why there can be none.
   bool save(const QString& folder, const LiveFrame&, QString& error);
-  // Images that could not be saved since the last call, and why the first of them.
-  std::pair<int, QString> take_errors();
-  void finish();  // returns when all are saved
+  QString take_error();  // why an image could not be saved since the last call; empty: all could
+  void finish();         // returns when all are saved
 
  private:
   struct Task {
@@ -37,6 +35,6 @@ class SeriesWriter {
   mutable platform::Mutex mutex_;
   platform::Condition changed_;
   std::deque<Task> tasks_ GUARDED_BY(mutex_);  // the first one is being saved
-  std::pair<int, QString> errors_ GUARDED_BY(mutex_);
+  QString error_ GUARDED_BY(mutex_);
   bool stop_ GUARDED_BY(mutex_) = false;
 };
