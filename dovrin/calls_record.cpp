@@ -1,15 +1,10 @@
 // The library's functions that record.
-#include <QDateTime>
-
 #include "dovrin/session.h"
-#include "lintavo/lintavo.h"
-#include "ui/ask.h"
 
 using dovrin::on;
 using dovrin::Recorder;
 using dovrin::RecordPlan;
 using dovrin::Session;
-using dovrin::session;
 
 namespace {
 // f of the present recording, else of the last one.
@@ -20,25 +15,18 @@ auto of_recording(DovrinHandle h, F f) {
 }
 }  // namespace
 
-bool dovrin_start_capture_micro(DovrinHandle h, const QString& folder, QWidget* parent) {
-  if (!session(h)) return false;
-  const QString name = QDateTime::currentDateTime().toString("yyyyMMddHHmmss") + ".avi";
-  const ui::FileAnswer answer = ui::choose_file(parent, {.kind = ui::FileQuestion::Save,
-                                                         .filter = lintavo_string("ids_dovrin_recordfiles"),
-                                                         .start = folder + '/' + name});
-  QString error;
-  Session* const s = session(h);  // the camera may have been pulled out meanwhile
-  if (!s || !answer) return false;
-  if (s->record(answer.path(), 0, 0, error)) return true;
-  ui::ask(parent, format_text(lintavo_string("ids_dovrin_recordfail"), answer.path(), error), ui::Ask::Error);
-  return false;
-}
 bool dovrin_start_capture_astro(DovrinHandle h, const QString& path, uint32_t seconds, uint32_t frames, QString& error,
                                 const std::string& observer) {
   return on(h, [&](Session& s) { return s.record(path, seconds, frames, error, observer); });
 }
 void dovrin_stop_capture(DovrinHandle h) {
   on(h, [](Session& s) { s.stop_recorder(Session::kRecording); });
+}
+bool dovrin_broadcast(DovrinHandle h, const QString& address, QString& error) {
+  return on(h, [&](Session& s) { return s.broadcast(address, error); });
+}
+void dovrin_stop_broadcast(DovrinHandle h) {
+  on(h, [](Session& s) { s.stop_recorder(Session::kBroadcast); });
 }
 std::vector<DovrinRest> dovrin_rests() {
   std::vector<DovrinRest> all;

@@ -95,15 +95,15 @@ TEST(Dovrin, NothingHappensWithoutASource) {
         !dovrin_get_stillimage_capability(h).empty() || dovrin_set_esize(h, 0, false) ||
         !dovrin_picture_size(h).isEmpty() || dovrin_can_grabber(h, kFormatRgb) || dovrin_grabber(h, kFormatRgb) ||
         dovrin_grabber_stillimage(h) || dovrin_get_pixel(h, 0, 0) || !dovrin_get_property(h).frames.isEmpty() ||
-        dovrin_start_capture_micro(h, {}, nullptr) || dovrin_start_capture_astro(h, "/tmp/x.ser", 0, 0, error) ||
-        !dovrin_filepath(h).isEmpty() || dovrin_filesize(h) || dovrin_dwtime(h) || dovrin_dwtimelimit(h) ||
-        dovrin_dwframelimit(h) || dovrin_dwframecount(h) || dovrin_broadcast(h, true, nullptr) || dovrin_get_seek(h) ||
+        dovrin_start_capture_astro(h, "/tmp/x.ser", 0, 0, error) || !dovrin_filepath(h).isEmpty() ||
+        dovrin_filesize(h) || dovrin_dwtime(h) || dovrin_dwtimelimit(h) || dovrin_dwframelimit(h) ||
+        dovrin_dwframecount(h) || dovrin_broadcast(h, "udp://127.0.0.1:1", error) || dovrin_get_seek(h) ||
         dovrin_get_pos(h) || dovrin_water_can(h) || dovrin_water_move(h, 1, 1) != Point32{} ||
-        dovrin_water_rotate(h, 1) || !dovrin_fdialog(h, DovrinDialog::Device).isEmpty() ||
-        dovrin_get_fbs(h, 12, a) >= 0 || dovrin_put_fbs(h, 12, 1) >= 0 || dovrin_get_nxp(h, 17, a) >= 0 ||
-        dovrin_put_nxp(h, 17, 1) >= 0 || dovrin_range_nxp(h, 17, a, b, c) >= 0 || dovrin_get_flip(h) ||
-        dovrin_get_chrome(h) || dovrin_get_negative(h) || dovrin_is_dfc(h) || dovrin_has_dfc(h) ||
-        dovrin_dfc_capture(h, 5) || dovrin_dfc_import(h, "x") >= 0 || dovrin_dfc_export(h, "x") >= 0 || dovrin_facts(h);
+        dovrin_water_rotate(h, 1) || !dovrin_source_facts(h).empty() || dovrin_get_fbs(h, 12, a) >= 0 ||
+        dovrin_put_fbs(h, 12, 1) >= 0 || dovrin_get_nxp(h, 17, a) >= 0 || dovrin_put_nxp(h, 17, 1) >= 0 ||
+        dovrin_range_nxp(h, 17, a, b, c) >= 0 || dovrin_get_flip(h) || dovrin_get_chrome(h) || dovrin_get_negative(h) ||
+        dovrin_is_dfc(h) || dovrin_has_dfc(h) || dovrin_dfc_capture(h, 5) || dovrin_dfc_import(h, "x") >= 0 ||
+        dovrin_dfc_export(h, "x") >= 0 || dovrin_facts(h);
     EXPECT_FALSE(any);
     EXPECT_EQ(a + b + c, 15);
     dovrin_livestack(h, [](const DibView&, const Light&) {})(PackedDib::create(1, 1, 24), {});

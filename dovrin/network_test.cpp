@@ -236,7 +236,7 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   ASSERT_EQ(dovrin_start(from), S_OK);
   const QString address = "udp://127.0.0.1:25004?pwd=secret";
   QString error;
-  ASSERT_TRUE(dovrin::session(from)->broadcast(address, error)) << error.toStdString();
+  ASSERT_TRUE(dovrin_broadcast(from, address, error)) << error.toStdString();
   EXPECT_TRUE(dovrin_fbroadcasting(from));
   EXPECT_FALSE(dovrin_fcapturing(from));
   const DovrinHandle to = dovrin_device(watcher.window_id(), {address, "", kSourceBroadcast});
@@ -256,7 +256,7 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   EXPECT_TRUE(file.open(film.toStdString(), why)) << why;
   EXPECT_EQ(file.info().model, "127.0.0.1");
   dovrin_stop(to);
-  EXPECT_TRUE(dovrin_broadcast(from, false, nullptr));
+  dovrin_stop_broadcast(from);
   EXPECT_FALSE(dovrin_fbroadcasting(from));
   dovrin_stop(from);
 }

@@ -70,8 +70,7 @@ class Source {
   virtual Settings settings() { return {}; }
   virtual void put_settings(const Settings&) {}
 
-  using Facts = std::vector<std::pair<QString, QString>>;
-  virtual Facts facts() { return {}; }  // for the property page: what, value
+  virtual SourceFacts facts() { return {}; }
 };
 
 // Null: can't be opened. The sink outlives the source.

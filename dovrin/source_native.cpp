@@ -133,8 +133,8 @@ class NativeSource : public Source {
   }
   void put_negative(bool on) override { camera_->put_Negative(on); }
 
-  Facts facts() override {
-    Facts all;
+  SourceFacts facts() override {
+    SourceFacts all;
     const auto add = [&](const char* key, const char* value, size_t room) {
       const QString known = QString::fromLatin1(value, static_cast<qsizetype>(strnlen(value, room))).trimmed();
       if (!known.isEmpty()) all.emplace_back(lintavo_string(key), known);

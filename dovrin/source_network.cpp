@@ -127,10 +127,10 @@ class NetworkSource : public Source {
   }
   void put_negative(bool on) override { quorlan().Quorlan_put_Negative(stream_, on); }
 
-  Facts facts() override {
+  SourceFacts facts() override {
     if (kind_ != kSourceNetwork) return {};
     const QuorlanInst camera = quorlan().Quorlan_get_Inst(stream_);
-    Facts all{{lintavo_string("ids_dovrin_serial"), QString::fromUtf16(camera.serial)}};
+    SourceFacts all{{lintavo_string("ids_dovrin_serial"), QString::fromUtf16(camera.serial)}};
     if (camera.text3[0]) all.emplace_back(lintavo_string("ids_dovrin_model"), QString::fromUtf16(camera.text3));
     return all;
   }

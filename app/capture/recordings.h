@@ -28,6 +28,7 @@ class Recordings {
 
  private:
   bool can_start_file() const;
+  void record_as_asked();
   bool start_file(bool ask, QString& error);
   void next_of_batch();
   void file_ended();

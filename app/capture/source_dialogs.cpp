@@ -1,4 +1,5 @@
-// The library's own small dialogs.
+#include "app/capture/source_dialogs.h"
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
@@ -9,15 +10,12 @@
 #include <QSlider>
 #include <QSpinBox>
 
-#include "dovrin/session.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/form.h"
 #include "ui/modal.h"
 #include "ui/number_box.h"
 #include "ui/wait_cursor.h"
-
-using dovrin::session;
 
 namespace {
 
@@ -49,11 +47,6 @@ class BroadcastDlg : public ui::Dialog {
   QLineEdit* address_;
   static inline QString last_ = "udp://239.255.42.1:5004";  // for this run only: an address may hold a login
 };
-
-QString ask_address(QWidget* parent, const QStringList& schemes) {
-  ui::Modal<BroadcastDlg> dialog(parent, schemes);
-  return dialog.run() == QDialog::Accepted ? dialog->address() : QString();
-}
 
 constexpr int kTitleRoom = 280;  // a dialog as narrow as one number cuts its title short
 
@@ -200,7 +193,7 @@ class FormatDlg : public ui::Dialog {
 
 class PropertyDlg : public ui::Dialog {
  public:
-  PropertyDlg(QWidget* parent, const dovrin::Source::Facts& facts) : ui::Dialog(parent) {
+  PropertyDlg(QWidget* parent, const SourceFacts& facts) : ui::Dialog(parent) {
     auto* const rows = new QFormLayout(this);
     for (const auto& [what, value] : facts) {
       if (value.isEmpty()) continue;
@@ -216,25 +209,12 @@ class PropertyDlg : public ui::Dialog {
 
 }  // namespace
 
-QString dovrin_openbroadcat(QWidget* parent) {
-  return ask_address(parent, {"udp", "rtp", "rtsp", "tcp", "http", "https"});
+QString ask_address(QWidget* parent, const QStringList& schemes) {
+  ui::Modal<BroadcastDlg> dialog(parent, schemes);
+  return dialog.run() == QDialog::Accepted ? dialog->address() : QString();
 }
 
-bool dovrin_broadcast(DovrinHandle h, bool on, QWidget* parent) {
-  if (!session(h)) return false;
-  if (!on) {
-    session(h)->stop_recorder(dovrin::Session::kBroadcast);
-    return true;
-  }
-  const QString address = ask_address(parent, {"udp", "tcp"});
-  QString error;
-  if (address.isEmpty() || !session(h)) return false;
-  if (session(h)->broadcast(address, error)) return true;
-  ui::ask(parent, error, ui::Ask::Error);
-  return false;
-}
-
-void dovrin_water_movedlg(DovrinHandle h, QWidget* parent) {
+void move_watermark(DovrinHandle h, QWidget* parent) {
   if (!dovrin_water_can(h)) return;
   ui::Modal<WaterMoveDlg> dialog(parent, dovrin_water_move(h, 0, 0));
   if (dialog.run() != QDialog::Accepted) return;
@@ -242,35 +222,27 @@ void dovrin_water_movedlg(DovrinHandle h, QWidget* parent) {
   dovrin_water_move(h, wanted.x - now.x, wanted.y - now.y);
 }
 
-void dovrin_water_rotatedlg(DovrinHandle h, QWidget* parent) {
+void rotate_watermark(DovrinHandle h, QWidget* parent) {
   if (!dovrin_water_can(h)) return;
   ui::Modal<WaterRotateDlg> dialog(parent, dovrin_water_rotate(h, 0));
   if (dialog.run() == QDialog::Accepted) dovrin_water_rotate(h, dialog->rotation() - dovrin_water_rotate(h, 0));
 }
 
-QString dovrin_fdialog(DovrinHandle h, DovrinDialog which) {
-  if (!dovrin_get_interface(h).controls) return {};
-  return lintavo_string(which == DovrinDialog::Device ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");
+void show_device_controls(DovrinHandle h, QWidget* parent) {
+  ui::Modal<DeviceDlg>(parent, h).run();
 }
 
-void dovrin_dialog(DovrinHandle h, DovrinDialog which, QWidget* parent) {
-  if (dovrin_fdialog(h, which).isEmpty()) return;
-  if (which == DovrinDialog::Device) {
-    ui::Modal<DeviceDlg>(parent, h).run();
-    return;
-  }
+void choose_device_size(DovrinHandle h, QWidget* parent) {
   ui::Modal<FormatDlg> dialog(parent, h);
   if (dialog.run() != QDialog::Accepted) return;
   const ui::WaitCursor wait;
   dovrin_set_esize(h, dialog->size(), false);
 }
 
-void dovrin_view_property(DovrinHandle h, QWidget* parent) {
-  dovrin::Session* const s = session(h);
-  if (!s) return;
-  dovrin::Source::Facts facts{{lintavo_string("ids_dovrin_name"), s->info.name},
-                              {lintavo_string("ids_dovrin_size"), size_text(dovrin_video_size(h))},
-                              {lintavo_string("ids_framerate") + ':', dovrin_get_property(h).rate}};
-  for (auto& fact : s->source->facts()) facts.push_back(std::move(fact));
-  ui::Modal<PropertyDlg>(parent, facts).run();
+void show_source_properties(DovrinHandle h, QWidget* parent) {
+  SourceFacts all = dovrin_source_facts(h);
+  if (all.empty()) return;
+  all.insert(all.begin() + 1, {{lintavo_string("ids_dovrin_size"), size_text(dovrin_video_size(h))},
+                               {lintavo_string("ids_framerate") + ':', dovrin_get_property(h).rate}});
+  ui::Modal<PropertyDlg>(parent, all).run();
 }

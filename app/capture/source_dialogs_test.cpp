@@ -1,4 +1,4 @@
-// The library's own dialogs.
+// Dialogs about the source, with a simulated video device.
 #include <gmock/gmock.h>
 
 #include <QApplication>
@@ -10,6 +10,7 @@
 #include <QSpinBox>
 #include <QTimer>
 
+#include "app/capture/source_dialogs.h"
 #include "dovrin/testing_dovrin.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
@@ -35,40 +36,39 @@ TEST(Dialogs, SetWhatTheySay) {
   unsetenv("DOVRIN_SIM_VIDEO");
   ASSERT_EQ(dovrin_start(h), S_OK);
 
-  dovrin_water_movedlg(h, nullptr);  // nothing to move: nothing opens
+  move_watermark(h, nullptr);  // nothing to move: nothing opens
   dovrin_set_water(h, 50, PackedDib::create(8, 8, 24));
   when_open([](QDialog& d) {
     control<QSpinBox>(d, "x")->setValue(7);
     control<QSpinBox>(d, "y")->setValue(-8);
     d.accept();
   });
-  dovrin_water_movedlg(h, nullptr);
+  move_watermark(h, nullptr);
   EXPECT_EQ(dovrin_water_move(h, 0, 0), (Point32{7, -8}));
   when_open([](QDialog& d) {
     control(d, "angle")->findChild<QLineEdit*>()->setText("-12,5");
     d.accept();
   });
-  dovrin_water_rotatedlg(h, nullptr);
+  rotate_watermark(h, nullptr);
   EXPECT_EQ(dovrin_water_rotate(h, 0), -12500);
 
-  EXPECT_FALSE(dovrin_fdialog(h, DovrinDialog::Format).isEmpty());
   DeviceControls& device = *dovrin_get_interface(h).controls;
   when_open([](QDialog& d) {
     control<QCheckBox>(d, "exposure_auto")->setChecked(false);
     control<QSlider>(d, "exposure")->setValue(-9);
     d.reject();
   });
-  dovrin_dialog(h, DovrinDialog::Device, nullptr);
+  show_device_controls(h, nullptr);
   EXPECT_EQ(device.get(kControlExposure)->value, -9);
   EXPECT_EQ(device.get(kControlExposure)->flags, kControlManual);
   when_open([](QDialog& d) {
     control<QComboBox>(d, "size")->setCurrentIndex(1);
     d.accept();
   });
-  dovrin_dialog(h, DovrinDialog::Format, nullptr);
+  choose_device_size(h, nullptr);
   EXPECT_EQ(dovrin_video_size(h), QSize(320, 240));
   when_open([](QDialog& d) { d.reject(); });
-  dovrin_view_property(h, nullptr);
+  show_source_properties(h, nullptr);
 
   // The camera goes while its dialog is open.
   when_open([h](QDialog& d) {
@@ -76,7 +76,7 @@ TEST(Dialogs, SetWhatTheySay) {
     control<QSlider>(d, "gain")->setValue(5);
     d.reject();
   });
-  dovrin_dialog(h, DovrinDialog::Device, nullptr);
+  show_device_controls(h, nullptr);
 }
 
 TEST(Dialogs, TakeOnlyAddressesOfStreams) {
@@ -88,10 +88,10 @@ TEST(Dialogs, TakeOnlyAddressesOfStreams) {
     control<QLineEdit>(d, "address")->setText(" rtsp://10.0.0.1/live ");
     d.accept();
   });
-  EXPECT_EQ(dovrin_openbroadcat(nullptr), "rtsp://10.0.0.1/live");
+  EXPECT_EQ(ask_address(nullptr, {"rtsp"}), "rtsp://10.0.0.1/live");
   EXPECT_EQ(answers.asked.size(), 1);
   when_open([](QDialog& d) { d.reject(); });
-  EXPECT_TRUE(dovrin_openbroadcat(nullptr).isEmpty());
+  EXPECT_TRUE(ask_address(nullptr, {"rtsp"}).isEmpty());
 }
 
 }  // namespace
