@@ -173,8 +173,7 @@ QSize dovrin_video_size(DovrinHandle);
 QSize dovrin_stillimage_size(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle);
-// Of several sizes that with which a magnification is measured: each that is wider or higher takes the last one's
-// place.
+// The largest size.
 QSize dovrin_largest(const std::vector<DovrinCapability>&);
 // size: index (camera) or height << 16 | width (video device). A still size can be read at once; a live one comes with
 // UM_VIDEO_SIZE_CHANGED, and ends a pause.
@@ -192,8 +191,8 @@ QSize dovrin_picture_size(DovrinHandle);  // of what it paints: with rotation, b
 enum DovrinFormat {
   kFormatRgb = 0,
   kFormatRaw = 1,
-  kFormatFrame = 2,  // to take a picture: as kFormatRgb, but the frame itself where a live stack is shown in its place
-  kFormatBare = 3,   // to compute with: as kFormatRgb, but nothing is drawn into it
+  kFormatFrame = 2,  // as kFormatRgb, but always the camera's frame, never the live stack that is shown in its place
+  kFormatBare = 3,   // as kFormatRgb, without markers, text and watermark
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples in video mode, too
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
@@ -201,9 +200,9 @@ bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
 struct DovrinFacts : Light {
   std::chrono::system_clock::time_point came;  // a film's pictures have neither this nor `began`
   std::optional<double> temperature;           // of the sensor, degrees Celsius
-  int binning = 0;                             // pixels of the sensor on a side of one of the picture's
+  int binning = 0;                             // of the sensor's pixels: 2 for 2 x 2
   float pixel_x = 0, pixel_y = 0;              // of the picture's pixels, micrometres
-  double coarse = 0;                           // pixels of the source's largest picture on a side of one of this one's
+  double coarse = 0;                           // binning against the source's largest picture: 2 at half its width
   double calibration = 0;                      // pixels of the picture in a metre
   float gain_red = 0, gain_blue = 0;           // white balance against green
   int orientation = 0;                         // of a raw frame: how the picture lies in it, 1..8 as EXIF counts
@@ -218,15 +217,14 @@ PackedDib dovrin_grabber(DovrinHandle, DovrinFormat, bool still = false, const Q
 uint32_t dovrin_frame_number(DovrinHandle);                                 // of the current frame, among all that came
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle, bool still = false);  // of the current frame, or of that still
 DovrinFacts dovrin_film_facts(const QString& path, QSize pictures);  // of all pictures of a video file; any thread
-// What the objective in use makes of a metre, in pixels of the source's largest picture without binning; 0: none. The
-// picture that is shown and all that follow get their `calibration` by it; pictures that were taken out keep theirs.
-// Without one a video has the scale that it tells. One that doesn't tell how coarse it is, say of another program,
-// counts as the largest.
+// The magnification in use: pixels per metre of the source's largest picture, without binning; 0: none. The current
+// frame and all that follow get their `calibration` from it; images that were grabbed before keep theirs. Without one
+// a video file has the scale of its own note; one without a note counts as the largest size.
 void dovrin_put_magnification(DovrinHandle, double pixels_per_metre);
 bool dovrin_grabber_stillimage(DovrinHandle);  // false: refused; else UM_STILL_READY comes, also when it fails
 QSize dovrin_still_size(DovrinHandle);         // of the still that came, with its rotation
-// One that the window has got from a network camera itself, in the form of the live picture: 24 bits. Then it is the
-// still that came. False: no source, or no memory.
+// Hands over the still of a network camera, which the window has received itself: 24 bits, turned like the live
+// picture. False: no source, or no memory.
 bool dovrin_put_still(DovrinHandle, const PackedDib&);
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle, int x, int y);  // of the current frame, rows from the top
 struct DovrinMean {
@@ -262,12 +260,12 @@ bool dovrin_start_capture_astro(DovrinHandle, const QString& path, uint32_t seco
 // Takes no more frames, as dovrin_stop does, and returns at once. Those that came before are still written: on a slow
 // disk that may take a minute. Another recording may start meanwhile.
 void dovrin_stop_capture(DovrinHandle);
-struct DovrinRest {
+struct DovrinRest {  // a recording that was stopped and still writes its last frames
   QString path;
-  uint32_t frames = 0;  // that are still to be written; 0: the file is being completed
+  uint32_t frames = 0;  // still to be written; 0: the file is being completed
 };
-std::vector<DovrinRest> dovrin_rests();     // of all recordings that take no more frames and are not complete
-void dovrin_cut_rest(const QString& path);  // leaves them out: the video ends there
+std::vector<DovrinRest> dovrin_rests();
+void dovrin_cut_rest(const QString& path);  // drops these frames: the video ends there
 // Of the present recording, else of the last one.
 QString dovrin_filepath(DovrinHandle);
 uint64_t dovrin_filesize(DovrinHandle);         // KiB

@@ -1,4 +1,4 @@
-// Frames and where they come from and go back to.
+// A frame of a source, and the pool that frames are taken from and given back to.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace dovrin {
 
-// Bytes that are used again and again; what they hold is lost when they grow.
+// A buffer that is reused. Growing it loses what it holds.
 struct Block {
   platform::BigBlock data;
   size_t size = 0;
@@ -44,7 +44,7 @@ class FramePool : public std::enable_shared_from_this<FramePool> {
   // Room for so many bytes of either kind. Null: as many are in use as may be, or no memory.
   FramePtr take(size_t pixels, size_t raw);
   void trim();  // frees what is not in use: after a recording, which needs more
-  // Whether this frame may wait, too, while all that do take no more than such a part of the memory.
+  // Whether another frame may wait for the disk: all that wait take no more than 1 / part of the memory.
   bool may_wait(const Frame& frame, int part);
 
  private:

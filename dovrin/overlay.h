@@ -16,7 +16,7 @@ namespace dovrin {
 MarkerGeo limited(MarkerGeo record);
 MarkerTxt limited(MarkerTxt record);
 
-// A still shows the live picture's scene at another size, and perhaps more of it.
+// Where the live picture lies in a still, which may show more of the scene, at another size.
 struct LiveInStill {
   QSize live;
   QRectF place;  // in the still

@@ -1,4 +1,4 @@
-// The inner interface: what each kind of source is to the library, and what it hands its frames to.
+// The interface of all kinds of sources, and of the session that takes their frames.
 #pragma once
 #include <map>
 #include <memory>
@@ -36,7 +36,7 @@ class Source {
   virtual void pause(bool on) = 0;
   // Files: opens it anew, to be started at this position; paused: it stops at the first picture. False: as before.
   virtual bool reopen(int64_t /*position*/, bool /*paused*/) { return false; }
-  virtual void stream_lost() {}  // the window has handed the last event back
+  virtual void stream_lost() {}  // the window has seen that it is over: see dovrin_notify
 
   virtual DovrinInterface faces() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }

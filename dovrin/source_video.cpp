@@ -97,7 +97,7 @@ class VideoSource : public Source, DeviceControls {
 
   DovrinInterface faces() override { return {.controls = device_ ? this : nullptr}; }
   IDfc* dark_field() override { return &dark_; }
-  bool grey() override { return look_.load().grey; }
+  bool grey() override { return options_.load().grey; }
 
   QSize size(bool still) override {
     if (!still) return size_;
@@ -132,22 +132,22 @@ class VideoSource : public Source, DeviceControls {
   bool snap() override { return device_->snap(); }
 
   int flip() override {
-    const Look look = look_;
-    return (look.flip_h ? 1 : 0) | (look.flip_v ? 2 : 0);
+    const PictureOptions options = options_;
+    return (options.flip_h ? 1 : 0) | (options.flip_v ? 2 : 0);
   }
   void put_flip(int value) override {
-    change([&](Look& l) {
-      l.flip_h = value & 1;
-      l.flip_v = value & 2;
+    change([&](PictureOptions& o) {
+      o.flip_h = value & 1;
+      o.flip_v = value & 2;
     });
   }
-  bool chrome() override { return look_.load().grey; }
+  bool chrome() override { return options_.load().grey; }
   void put_chrome(bool on) override {
-    change([&](Look& l) { l.grey = on; });
+    change([&](PictureOptions& o) { o.grey = on; });
   }
-  bool negative() override { return look_.load().negative; }
+  bool negative() override { return options_.load().negative; }
   void put_negative(bool on) override {
-    change([&](Look& l) { l.negative = on; });
+    change([&](PictureOptions& o) { o.negative = on; });
   }
 
   HRESULT item(ItemFamily family, int number, int& value) override {
@@ -214,9 +214,9 @@ class VideoSource : public Source, DeviceControls {
 
   template <class F>
   void change(F f) {
-    Look look = look_;
-    f(look);
-    look_ = look;
+    PictureOptions options = options_;
+    f(options);
+    options_ = options;
   }
 
   int begin() {  // as VideoDevice's
@@ -256,7 +256,7 @@ class VideoSource : public Source, DeviceControls {
       frame->facts.exposure = picture.exposure;
       frame->facts.coarse = 1.0 * largest_ / picture.width;
       dark_.engine.frame(frame->pixels.data.get(), 3, picture.width, picture.height);
-      apply_look({picture.width, picture.height, 24, 0, stride, nullptr, frame->pixels.data.get()}, look_);
+      apply_options({picture.width, picture.height, 24, 0, stride, nullptr, frame->pixels.data.get()}, options_);
       sink_.deliver(frame, {});
     }
   }
@@ -268,7 +268,7 @@ class VideoSource : public Source, DeviceControls {
   bool started_ = false, still_matches_ = false;
   Settings settings_;
   DarkField dark_;
-  std::atomic<Look> look_{};
+  std::atomic<PictureOptions> options_{};
   std::atomic<bool> paused_ = false;
   platform::Event stop_{true};
   std::thread thread_;
@@ -276,23 +276,23 @@ class VideoSource : public Source, DeviceControls {
 
 }  // namespace
 
-void apply_look(const DibEdit& picture, const Look& look) {
-  if (look == Look{}) return;
+void apply_options(const DibEdit& picture, const PictureOptions& options) {
+  if (options == PictureOptions{}) return;
   const auto width = static_cast<size_t>(picture.width);
-  const uint8_t invert = look.negative ? 255 : 0;
-  platform::for_rows(look.flip_v ? (picture.height + 1) / 2 : picture.height, 16, [&](int first, int last) {
+  const uint8_t invert = options.negative ? 255 : 0;
+  platform::for_rows(options.flip_v ? (picture.height + 1) / 2 : picture.height, 16, [&](int first, int last) {
     const auto work = [&](uint8_t* row) {
-      if (look.grey)
+      if (options.grey)
         for (size_t i = 0; i < width * 3; i += 3) row[i] = row[i + 1] = row[i + 2] = grey_of(row + i);
       if (invert)
         for (size_t i = 0; i < width * 3; ++i) row[i] ^= invert;
-      if (look.flip_h)
+      if (options.flip_h)
         for (size_t a = 0, b = (width - 1) * 3; a < b; a += 3, b -= 3) std::swap_ranges(row + a, row + a + 3, row + b);
     };
     for (int y = first; y < last; ++y) {
       uint8_t *const low = picture.row(y), *const high = picture.row(picture.height - 1 - y);
       work(low);
-      if (!look.flip_v || low == high) continue;
+      if (!options.flip_v || low == high) continue;
       work(high);
       std::swap_ranges(low, low + width * 3, high);
     }

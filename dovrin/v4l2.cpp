@@ -178,7 +178,7 @@ class V4l2Device : public VideoDevice {
     if (!picture || picture->width != picture_.width || picture->height != picture_.height) return false;
     const size_t stride = dib_stride(picture->width, 24);
     if (!to_bgr_.convert(*picture, rows, static_cast<ptrdiff_t>(stride))) return false;
-    apply_look({picture->width, picture->height, 24, 0, stride, nullptr, rows}, {.flip_v = true});
+    apply_options({picture->width, picture->height, 24, 0, stride, nullptr, rows}, {.flip_v = true});
     return true;
   }
 

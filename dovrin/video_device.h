@@ -47,10 +47,10 @@ std::shared_ptr<VideoDevice> open_simulated(Simulated);  // there is one of each
 std::unique_ptr<Source> open_video(std::shared_ptr<VideoDevice> device, Sink& sink);  // not null
 
 // How the picture is shown, done here since the devices can't.
-struct Look {
+struct PictureOptions {
   bool grey = false, negative = false, flip_h = false, flip_v = false;
-  bool operator==(const Look&) const = default;
+  bool operator==(const PictureOptions&) const = default;
 };
-void apply_look(const DibEdit& picture, const Look& look);
+void apply_options(const DibEdit& picture, const PictureOptions& options);
 
 }  // namespace dovrin

@@ -18,11 +18,11 @@ using testing::ElementsAre;
 
 namespace {
 
-PackedDib look_at(const dovrin::Look& look) {
+PackedDib picture_with(const dovrin::PictureOptions& options) {
   PackedDib image = PackedDib::create(3, 2, 24);
   const DibEdit e = image.edit();
   for (uint8_t i = 0; i < 9; ++i) e.row(0)[i] = i, e.row(1)[i] = 100 + i;
-  apply_look(e, look);
+  apply_options(e, options);
   return image;
 }
 
@@ -31,11 +31,11 @@ TEST(Video, FlipsAndColoursTheLook) {
     const uint8_t* const r = image.view().row(y);
     return std::vector<int>(r, r + 9);
   };
-  EXPECT_THAT(row(look_at({.flip_h = true}), 0), ElementsAre(6, 7, 8, 3, 4, 5, 0, 1, 2));
-  EXPECT_THAT(row(look_at({.flip_v = true}), 0), ElementsAre(100, 101, 102, 103, 104, 105, 106, 107, 108));
-  EXPECT_THAT(row(look_at({.negative = true, .flip_h = true, .flip_v = true}), 1),
+  EXPECT_THAT(row(picture_with({.flip_h = true}), 0), ElementsAre(6, 7, 8, 3, 4, 5, 0, 1, 2));
+  EXPECT_THAT(row(picture_with({.flip_v = true}), 0), ElementsAre(100, 101, 102, 103, 104, 105, 106, 107, 108));
+  EXPECT_THAT(row(picture_with({.negative = true, .flip_h = true, .flip_v = true}), 1),
               ElementsAre(249, 248, 247, 252, 251, 250, 255, 254, 253));
-  EXPECT_THAT(row(look_at({.grey = true}), 0), ElementsAre(1, 1, 1, 4, 4, 4, 7, 7, 7));
+  EXPECT_THAT(row(picture_with({.grey = true}), 0), ElementsAre(1, 1, 1, 4, 4, 4, 7, 7, 7));
 }
 
 TEST(Video, SimulatedDeviceFromListToDarkField) {

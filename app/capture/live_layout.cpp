@@ -48,11 +48,11 @@ CameraRects& LiveSource::rects() const {
 
 void LiveSource::read_frame() {
   int x, y, width, height;
-  geometry_.roi_supported = camera_.zentrix && succeeded(camera_.zentrix->get_Roi(&x, &y, &width, &height));
+  geometry_.roi_supported = camera().zentrix && succeeded(camera().zentrix->get_Roi(&x, &y, &width, &height));
   uint32_t size = 0;
   float high = 0;
-  if (camera_.zentrix && succeeded(camera_.zentrix->get_eSize(&size)))
-    camera_.zentrix->get_PixelSize(size, &geometry_.pixel, &high);
+  if (camera().zentrix && succeeded(camera().zentrix->get_eSize(&size)))
+    camera().zentrix->get_PixelSize(size, &geometry_.pixel, &high);
 }
 
 void LiveSource::read_sizes() {
@@ -62,7 +62,7 @@ void LiveSource::read_sizes() {
   if (g.capture.isEmpty()) g.capture = g.video;
   g.roi = {};
   g.binning = 1;
-  if (HZentrix camera = camera_.zentrix) {
+  if (HZentrix camera = camera().zentrix) {
     int value = 0;
     if (succeeded(camera->get_Option(ZENTRIX_OPTION_BINNING, &value))) {
       g.binning = std::max(1, value & 15);
@@ -75,11 +75,11 @@ void LiveSource::read_sizes() {
 // How the camera's frames lie from now on.
 void LiveSource::read_turn() {
   geometry_.flips = flips_of(camera_context());
-  geometry_.rotation = rotation_of(camera_.zentrix);
+  geometry_.rotation = rotation_of(camera().zentrix);
 }
 
 bool LiveSource::turns() const {
-  return geometry_.flips != flips_of(camera_context()) || geometry_.rotation != rotation_of(camera_.zentrix);
+  return geometry_.flips != flips_of(camera_context()) || geometry_.rotation != rotation_of(camera().zentrix);
 }
 
 void LiveSource::OnVideoSizeChanged() {
@@ -173,7 +173,7 @@ void LiveSource::keep_places() {
 }
 
 void LiveSource::SetBinning(int value) {
-  HZentrix camera = camera_.zentrix;
+  HZentrix camera = camera().zentrix;
   int now = 1;
   if (!camera || failed(camera->get_Option(ZENTRIX_OPTION_BINNING, &now)) || now == value) return;
   const auto put = [&] { camera->put_Option(ZENTRIX_OPTION_BINNING, value); };
@@ -185,14 +185,14 @@ void LiveSource::SetBinning(int value) {
 }
 
 void LiveSource::SetRotation(int degrees) {
-  if (!camera_.zentrix || rotation_of(camera_.zentrix) == degrees) return;
+  if (!camera().zentrix || rotation_of(camera().zentrix) == degrees) return;
   const ui::WaitCursor wait;
-  camera_.zentrix->put_Option(ZENTRIX_OPTION_ROTATE, degrees);
+  camera().zentrix->put_Option(ZENTRIX_OPTION_ROTATE, degrees);
   flipped();
 }
 
 void LiveSource::ApplyRoi(bool apply) {
-  HZentrix camera = camera_.zentrix;
+  HZentrix camera = camera().zentrix;
   if (!camera) return;
   // Perhaps one was dragged, but not applied.
   if (!apply && geometry_.roi.isNull()) return rects().RefreshCameraRects();
@@ -233,7 +233,7 @@ void LiveSource::set_resolution(uint32_t size, bool still) {
 void LiveSource::flipped(bool frame_came) {
   if (!handle_) return;
   const bool paused = dovrin_get_state(handle_) == kStatePaused;
-  if (!paused && (rotation_of(camera_.zentrix) - geometry_.rotation) % 180 != 0) return change_geometry([] {});
+  if (!paused && (rotation_of(camera().zentrix) - geometry_.rotation) % 180 != 0) return change_geometry([] {});
   const bool stands = paused || (!frame_came && camera_pane().trigger().mode != TriggerMode::Video);
   if (stands) return rects().RefreshCameraRects();
   read_turn();

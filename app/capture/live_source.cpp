@@ -94,12 +94,11 @@ HRESULT LiveSource::open(platform::WindowId messages) {
 
 void LiveSource::attach(platform::WindowId messages) {
   last_frame_ = platform::tick_ms();
-  camera_ = dovrin_get_interface(handle_);
-  CameraContext context{.kind = info_.kind, .handle = handle_, .camera = camera_};
+  CameraContext context{.kind = info_.kind, .handle = handle_, .camera = camera()};
   if (const VideoDeviceRow* row = device_row(info_)) {
     context.feature = row->fbs ? kFamilyFbs : row->nxp ? kFamilyNxp : kFamilyNone;
   }
-  if (HZentrix camera = camera_.zentrix) {
+  if (HZentrix camera = camera().zentrix) {
     read_frame();
     if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(messages));
@@ -122,8 +121,8 @@ void LiveSource::attach(platform::WindowId messages) {
     camera->put_VignetEnable(0);
     context.colour = camera->get_MonoMode() != S_OK;
   }
-  if (camera_.quorlan) {
-    context.network = quorlan().Quorlan_get_Inst(camera_.quorlan);
+  if (camera().quorlan) {
+    context.network = quorlan().Quorlan_get_Inst(camera().quorlan);
     context.name = narrow(context.network.text3);
     context.serial = narrow(context.network.serial);
   }
@@ -144,14 +143,13 @@ void LiveSource::close() {
   AttachCamera({});
   dovrin_stop(handle_);
   handle_ = 0;
-  camera_ = {};
   geometry_ = {};
   title_.clear();
 }
 
 void LiveSource::recover(int error) {
   const ui::WaitCursor wait;
-  if (auto* const inner = camera_face<IZentrixInternalInternal>(camera_.zentrix, kIidZentrixInternalInternal))
+  if (auto* const inner = camera_face<IZentrixInternalInternal>(camera().zentrix, kIidZentrixInternalInternal))
     inner->Recover(error);
 }
 
@@ -177,7 +175,7 @@ void LiveSource::tell_if_lost() const {
 
 void LiveSource::frame_came() {
   last_frame_ = platform::tick_ms();
-  if (camera_.zentrix && turns()) flipped(true);
+  if (camera().zentrix && turns()) flipped(true);
   show_calibration();
 }
 

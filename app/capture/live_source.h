@@ -1,5 +1,5 @@
-// The source of a live window, and the form of its picture: what the jobs of the window know of it (Snaps, Series,
-// Recordings, LiveStatus), and the one place that changes it. Opened, told of its messages and closed by LiveRun.
+// The camera, file or stream of a live window, and the size, region, binning and rotation of its picture. LiveRun opens
+// and closes it and hands it the source's messages; Snaps, Series, Recordings and LiveStatus ask it.
 #pragma once
 #include <QString>
 #include <QTransform>
@@ -13,12 +13,12 @@ class CameraRects;
 
 constexpr uint32_t UM_CAMERA_CALLBACK = 2136;  // a camera of Zentrix had an error: hand `w` to recover()
 
-// A picture of a source, and what is true of it, whatever was changed since.
+// A grabbed frame, with the details and the scale that it was taken with.
 struct LiveFrame {
   PackedDib image;  // null: there is none
   CaptureInfo info;
   double calibration = 0;  // pixels per metre; 0: none
-  QRect area;              // the part of the source's picture that it shows
+  QRect area;              // where it lies in the source's picture: a selection, or all of it
 };
 
 // A message box, once the present handler has returned: the window may be closing.
@@ -31,18 +31,18 @@ class LiveSource {
   CScopeView& view() const { return view_; }
   const DovrinDeviceInfo& info() const { return info_; }
   DovrinHandle handle() const { return handle_; }  // 0: none
-  const DovrinInterface& camera() const { return camera_; }
+  DovrinInterface camera() const { return dovrin_get_interface(handle_); }
   const LiveGeometry& geometry() const { return geometry_; }
   bool running() const;                                        // or paused
   bool lost() const { return handle_ && (lost_ || silent_); }  // no frame comes any more, perhaps for a while
-  QString name() const;       // as the user reads it: tells when no frame comes any more
-  void tell_if_lost() const;  // for whoever takes its picture: it is an old one
+  QString name() const;                                        // for the user; with a note when no frame comes any more
+  void tell_if_lost() const;  // before a picture is taken: a message box when it is an old one
 
-  // The frame that is shown, or the still that UM_STILL_READY announced. selected: only that part of it, but for raw
-  // ones.
+  // The current frame, or the still that UM_STILL_READY announced. selected: cut to the view's selection; raw frames
+  // are always whole.
   LiveFrame grab(DovrinFormat, bool still = false, bool selected = true) const;
-  QString why_none(DovrinFormat, bool still = false) const;  // when that has no picture
-  QRectF live_in_still() const;  // a still is the whole sensor, whatever region the live picture shows
+  QString why_none(DovrinFormat, bool still = false) const;  // the message when grab() gives no image
+  QRectF live_in_still() const;  // where the live picture lies in the still, which is always of the whole sensor
 
   // ---- Its state
 
@@ -54,16 +54,17 @@ class LiveSource {
   void recover(int error);
   void resume();  // a film at its end begins again
   void frame_came();
-  bool lose();            // false: it was lost already, or can't be
+  bool lose();            // after an error of the camera. False: it was lost before, or is a file
   bool notice_silence();  // true: name() has changed
 
   // ---- The form of its picture
 
   void read_sizes();  // once it runs
   void OnVideoSizeChanged();
-  void put_magnification();                     // the objective in use is another one
+  void put_magnification();                     // after another one was chosen
   std::optional<double> can_calibrate() const;  // see ViewPart
-  // Or turned. A paused picture stays as it is until it goes on, that of a trigger until the next frame comes.
+  // After the camera was told to mirror or turn its frames. The picture follows with the next frame: in a pause or with
+  // a trigger that may take a while.
   void flipped(bool frame_came = false);
   void set_resolution(uint32_t size, bool still);
   void SetRotation(int degrees);
@@ -84,10 +85,9 @@ class LiveSource {
   CScopeView& view_;
   DovrinDeviceInfo info_;
   DovrinHandle handle_ = 0;
-  DovrinInterface camera_;
   QString title_;
   LiveGeometry geometry_;
-  LiveGeometry measured_;  // as the measurements of now lie, also with the camera before
+  LiveGeometry measured_;  // in which the view's measurements lie; stays when another camera is opened
   bool lost_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back
   uint64_t last_frame_ = 0;  // ms
