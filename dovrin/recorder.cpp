@@ -42,7 +42,7 @@ class Recorder::Writer {
     return ser_.write(view, frame.facts.began) || refuse(error);
   }
 
-  // An error that is there stays: it is the cause.
+  // error keeps the first one, which is the cause.
   void close(std::string& error) {
     if (!std::exchange(form_, std::nullopt)) return;
     std::string closing;
@@ -85,7 +85,7 @@ class Recorder::Writer {
   }
   static DibView to_view(const DibEdit& e) { return {e.width, e.height, e.bits, 0, e.stride, nullptr, e.rows}; }
 
-  // Colours that the user switches on meanwhile are grey in the file.
+  // Converts to grey: the camera's colours may be switched on while a grey file is recorded.
   DibView one_byte(const DibView& from) {
     const DibEdit to = scratch(from, 8);
     if (!to.rows) return from;

@@ -14,7 +14,7 @@ namespace dovrin {
 namespace {
 
 constexpr uint64_t kLeastBytes = 64 << 20, kMostBytes = 1 << 30;  // of frames that wait for the disk or the window
-// So many live frames behind a request: the still got lost, as when the camera was restarted.
+// A still that hasn't come after so many live frames is lost, say since the camera was restarted.
 constexpr int kFramesBeforeStill = 30;
 constexpr size_t kRateFrames = 64;
 constexpr char kLook[] = "Look", kSize[] = "Size", kSettings[] = "Settings";            // of a device
@@ -134,7 +134,8 @@ void Session::set_state(DovrinState wanted) {
   state_.compare_exchange_strong(now, wanted);  // unless it has just ended
 }
 
-// A file that plays can't go to its very start, and one that stands would not show the new place: they are opened anew.
+// While a file plays Quorlan seeks, but not to its very start. That, and every place in a paused file, takes opening it
+// anew.
 void Session::seek(int64_t position) {
   const DovrinState now = state_;
   if (now == kStateRunning && position > 0) {

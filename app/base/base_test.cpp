@@ -250,7 +250,7 @@ TEST_F(Names, EachImageGoesToTheFolderOfItsDay) {
   kNameFormat.write(NameFormat::Time);
   for (const char* const day : {"20240305", "20240306"})
     EXPECT_EQ(MakeCaptureFileName(folder.path(), {QDateTime::fromString(day, "yyyyMMdd")}),
-              folder.filePath(QString("%1/%1000000.jpg").arg(day)));
+              folder.filePath(QString(day) + '/' + day + "000000.jpg"));
 }
 
 // Dialogs show what comes next, and change nothing by it.

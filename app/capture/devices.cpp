@@ -22,7 +22,7 @@ namespace {
 
 std::vector<DovrinDeviceInfo> g_devices;
 
-// Hears from the capture library what concerns no live window: that may be closed by then, and even the main frame.
+// Receives the capture library's messages to the main window, also when that is gone.
 struct DeviceListener : ui::MessageTarget {
   void on_message(platform::Message& message) override {
     const bool alive = has_shell();
@@ -45,8 +45,8 @@ bool one_of(const char* const (&list)[N], const QString& text) {
                      [&](const char* item) { return text.compare(item, Qt::CaseInsensitive) == 0; });
 }
 
-// As it is shown and kept: what may be a login stays out of it. Many cameras want that behind the question mark, and
-// some within the path ("/user=a&password=b").
+// The address without its login, to be shown and stored. Many cameras have that in the query, and some within the path
+// ("/user=a&password=b").
 QString without_login(const QUrl& url) {
   return url.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery).section('=', 0, 0);
 }
@@ -79,7 +79,7 @@ class UrlDialog : public ui::Dialog {
   static inline QString last_;  // whole, for as long as the program runs
 };
 
-// Whether the live window, if there is one, can take such a source; else the user is told.
+// False: another source runs, which the user is told.
 bool has_room_for(SourceKind kind) {
   CScopeFrame* const frame = shell().live_window();
   const LiveRun* const run = current_live_run();

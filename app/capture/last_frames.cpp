@@ -12,7 +12,7 @@
 
 namespace {
 
-// Closing it only hides it: what it tells of goes on.
+// Closing the dialog only hides it: the files are written all the same.
 class LastFrames : public ui::Dialog {
  public:
   explicit LastFrames(QWidget* parent) : Named(parent), text_(add<QLabel>("text")) {

@@ -1,4 +1,4 @@
-// The form of a live picture: size, region of interest, binning, rotation, calibration.
+// LiveSource: size, region of interest, binning, rotation and calibration of the picture.
 #include <QPainter>
 #include <algorithm>
 #include <utility>
@@ -62,7 +62,7 @@ void LiveSource::read_sizes() {
   if (g.capture.isEmpty()) g.capture = g.video;
   g.roi = {};
   g.binning = 1;
-  if (HZentrix camera = camera().zentrix) {
+  if (HZentrix camera = this->camera().zentrix) {
     int value = 0;
     if (succeeded(camera->get_Option(ZENTRIX_OPTION_BINNING, &value))) {
       g.binning = std::max(1, value & 15);
@@ -72,7 +72,6 @@ void LiveSource::read_sizes() {
   lay_out(true);
 }
 
-// How the camera's frames lie from now on.
 void LiveSource::read_turn() {
   geometry_.flips = flips_of(camera_context());
   geometry_.rotation = rotation_of(camera().zentrix);
@@ -101,7 +100,7 @@ void LiveSource::lay_out(bool fit) {
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
       dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, view_.viewport()->rect());
-      // Until the first frame of this size, which may take minutes, the former one would pass for a part of it.
+      // Black until the first frame of this size, which may take minutes: the former one would be misleading.
       const QSize shown = dovrin_picture_size(handle_);
       if (QSize(shown.width() & ~1, shown.height() & ~1) != size) painter.fillRect(view_.GetImageRect(), Qt::black);
       return;
@@ -123,16 +122,16 @@ void LiveSource::put_magnification() {
   const MagnEntry* const entry = magnifications().current();
   dovrin_put_magnification(handle_, entry ? entry->pixelsPerMetre : 0);
   show_calibration();
-  view_.part<LiveOverlay>()->UpdateLiveScale();  // which tells its name
+  view_.part<LiveOverlay>()->UpdateLiveScale();  // it shows the magnification's name
 }
 
-// The window measures by the frame that it shows.
+// The view's calibration is that of the current frame.
 void LiveSource::show_calibration() {
   const auto facts = dovrin_facts(handle_);
   view_.set_calibration(facts ? facts->calibration : 0);
 }
 
-// Measured at the largest size without binning, a magnification is as exact as can be.
+// Magnifications are measured at the largest size without binning, where they are most exact.
 std::optional<double> LiveSource::can_calibrate() const {
   const LiveGeometry& g = geometry_;
   QString why;
@@ -150,8 +149,8 @@ std::optional<double> LiveSource::can_calibrate() const {
   return facts && facts->coarse > 0 ? facts->coarse : 1;
 }
 
-// The one order of all changes: what is drawn or dragged lets go, record and camera change, frames of the old form are
-// dropped, the rectangles are read back, the picture is laid out.
+// Every change of region, binning or rotation goes through here: drags end, `change` tells the camera, frames of the
+// former size are dropped, and the picture is laid out anew.
 void LiveSource::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
@@ -163,7 +162,7 @@ void LiveSource::change_geometry(const std::function<void()>& change) {
   lay_out(false);
 }
 
-// After each change that puts the sensor's pixels elsewhere in the picture: measurements stay on the same ones.
+// Moves the measurements with the scene after every change of size, region, binning, rotation or flips.
 void LiveSource::keep_places() {
   if (view_.picture_size().isEmpty()) return;
   const LiveGeometry now = geometry_, then = std::exchange(measured_, now);
@@ -173,7 +172,7 @@ void LiveSource::keep_places() {
 }
 
 void LiveSource::SetBinning(int value) {
-  HZentrix camera = camera().zentrix;
+  HZentrix camera = this->camera().zentrix;
   int now = 1;
   if (!camera || failed(camera->get_Option(ZENTRIX_OPTION_BINNING, &now)) || now == value) return;
   const auto put = [&] { camera->put_Option(ZENTRIX_OPTION_BINNING, value); };
@@ -192,9 +191,9 @@ void LiveSource::SetRotation(int degrees) {
 }
 
 void LiveSource::ApplyRoi(bool apply) {
-  HZentrix camera = camera().zentrix;
+  HZentrix camera = this->camera().zentrix;
   if (!camera) return;
-  // Perhaps one was dragged, but not applied.
+  // Back to the whole frame when a region was only dragged, not applied.
   if (!apply && geometry_.roi.isNull()) return rects().RefreshCameraRects();
   QRect roi;  // null: the whole frame
   if (apply) {

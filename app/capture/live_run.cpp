@@ -97,7 +97,7 @@ void LiveRun::stop_source() {
   recordings_.close();
   status_.exposure_changed(0);
   awake_->hold(false, false);
-  if (closed_) tell_camera(Notice::LiveClosed);  // the pane may still have a word with the camera
+  if (closed_) tell_camera(Notice::LiveClosed);  // while the camera is still open
   source_.close();
   if (closed_) return;
   frame().set_seek_range(0, 0);
@@ -106,7 +106,7 @@ void LiveRun::stop_source() {
   UpdateLiveTitle();
 }
 
-// The window has gone for the user, though its objects may still be there.
+// When the window closes. Its objects may live on until a dialog returns.
 void LiveRun::close() {
   if (closed_) return;
   closed_ = true;
@@ -116,7 +116,7 @@ void LiveRun::close() {
 
 void LiveRun::source_lost() {
   if (!source_.lose()) return;
-  // A recording tells of its end itself.
+  // Recordings report their end themselves.
   const bool captured = series_.auto_capture() || camera_pane().trigger().saves() || recordings_.batch_waits();
   tell_camera(Notice::SourceLost);
   UpdateLiveTitle();

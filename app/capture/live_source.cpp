@@ -28,8 +28,8 @@ std::string narrow(const char16_t* text) {
 
 constexpr uint8_t kAllSteps = 0xFF;  // of a camera's processing
 
-// The same camera has it in every plug. One without a serial number has its name in the list: Zentrix makes a number up
-// at each opening, with the present day.
+// Name and serial number, which a camera keeps in every port; its name in the list when it has no serial number:
+// Zentrix then makes one up from the present day.
 QString lasting_name(const CameraContext& camera, const QString& listed) {
   const QString serial = QString::fromStdString(camera.serial);
   const bool own = !serial.isEmpty() && serial.mid(2, 6) != QDate::currentDate().toString("yyMMdd");
@@ -49,8 +49,7 @@ const VideoDeviceRow* device_row(const DovrinDeviceInfo& source) {
   return nullptr;
 }
 
-// The selection in whole pixels; empty when it isn't one that a capture takes: one that touches the last column or row
-// counts as none.
+// The selection in whole pixels. Empty: none, or it touches the last column or row, which captures take as none.
 QRect captured_part(const std::optional<QRectF>& selection, QSize live) {
   if (!selection) return {};
   const int left = round_int(selection->left()), top = round_int(selection->top());
@@ -60,7 +59,7 @@ QRect captured_part(const std::optional<QRectF>& selection, QSize live) {
   return valid ? QRect(left, top, right - left, bottom - top) : QRect();
 }
 
-// The same part of a picture of this size that lies at `place` in another one.
+// `part` of a picture of size `from`, in the picture that shows it at `place`.
 QRect scaled_part(const QRect& part, QSize from, const QRectF& place) {
   const double x = place.width() / from.width(), y = place.height() / from.height();
   const QPoint first(round_int(place.x() + x * part.x()), round_int(place.y() + y * part.y()));
@@ -98,7 +97,7 @@ void LiveSource::attach(platform::WindowId messages) {
   if (const VideoDeviceRow* row = device_row(info_)) {
     context.feature = row->fbs ? kFamilyFbs : row->nxp ? kFamilyNxp : kFamilyNone;
   }
-  if (HZentrix camera = camera().zentrix) {
+  if (HZentrix camera = this->camera().zentrix) {
     read_frame();
     if (auto* const inner = camera_face<IZentrixInternalInternal>(camera, kIidZentrixInternalInternal)) {
       inner->put_ErrorCallback(camera_callback_post, reinterpret_cast<void*>(messages));
@@ -131,7 +130,7 @@ void LiveSource::attach(platform::WindowId messages) {
     context.serial = info_.serial.toStdString();
   }
   QString listed = info_.kind == kSourceFile ? QString() : info_.name;
-  // Channels of one address. What tells them apart may be a secret.
+  // Channels of one address differ in the query only. That may hold a login, so its hash is stored.
   if (const QUrl url(info_.id); info_.kind == kSourceUrl && url.hasQuery())
     listed += ' ' + QCryptographicHash::hash(url.query().toUtf8(), QCryptographicHash::Sha256).toHex();
   if (!g_astro_mode) magnifications().put_source(lasting_name(context, listed));
@@ -157,7 +156,7 @@ void LiveSource::resume() {
   const DovrinState state = dovrin_get_state(handle_);
   if (state != kStatePaused && (state != kStateEnd || info_.kind != kSourceFile)) return;
   dovrin_set_state(handle_, kStateRunning);
-  flipped();  // perhaps meanwhile
+  flipped();  // in case that happened during the pause
 }
 
 bool LiveSource::running() const {
@@ -213,7 +212,7 @@ LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const
   QRect part = selected && format != kFormatRaw ? captured_part(view_.selection(), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
-  if (still) {  // the scale bar over it is its own
+  if (still) {  // it has a scale bar of its own
     const auto own = dovrin_facts(handle_, true);
     view_.part<LiveOverlay>()->UpdateLiveScale(own ? own->calibration : 0);
   }

@@ -9,6 +9,7 @@
 #include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/base/setting_keys.h"
+#include "app/capture/naming_block.h"
 #include "app/capture/recordings.h"
 #include "app/capture/series.h"
 #include "app/capture/status_text.h"
@@ -55,7 +56,7 @@ void LiveStatus::tick() {
   show_position();
 }
 
-// Of files: how far they are, and the seek bar once their length is known. Else where marker and watermark stand.
+// The position in a file, with its seek bar; for cameras the places of marker and watermark.
 void LiveStatus::show_position() {
   const DovrinHandle handle = source_.handle();
   const int64_t duration = dovrin_get_seek(handle);

@@ -1241,9 +1241,10 @@ TEST_F(LiveWindow, ATimeLapseWithoutItsCameraSaysSo) {
 TEST_F(LiveWindow, APictureKeepsTheTargetThatItWasTakenFor) {
   kAstroSubdir.write(SubFolder::Target);
   apply_target_list({"M31", "M42"});
+  camera.ExpoTime = 0;
   LiveRun& live = open();
-  frame();
   for (const char* const next : {"M31", "M42"}) {
+    frame();
     live.snaps().CaptureImage();
     set_target(next);
   }

@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 
 #include "app/base/app_state.h"
+#include "app/base/setting_keys.h"
 #include "app/base/targets.h"
 #include "app/capture/devices.h"
 #include "app/capture/live_run.h"

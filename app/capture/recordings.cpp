@@ -28,7 +28,7 @@ void Recordings::changed() {
   SetCameraFlag(dovrin_fbroadcasting(source_.handle()), kFlagBroadcasting);
 }
 
-// The user was asked, and may have closed the camera. What begins in a pause would wait for pictures in vain.
+// After a dialog, in which the camera may have been closed. A recording ends a pause, or it would get no frames.
 void Recordings::began_or_ended() {
   const DovrinHandle handle = source_.handle();
   if (!handle) return;
@@ -52,7 +52,8 @@ bool Recordings::can_batch_record() const {
   return batch() || (!camera_is_taken() && source_.info().kind == kSourceNative && can_start_file());
 }
 
-// The next file of the naming settings. ask: the user may name it. False: error tells why, unless the user gave up.
+// Astronomy mode: the name comes from the settings. ask: the user may change it. False: error tells why; empty:
+// cancelled.
 bool Recordings::start_file(bool ask, QString& error) {
   const auto next = make_record_path(ask, &source_.view());
   const platform::SettingsKey metadata = settings_section(kMetadataSection);
@@ -62,7 +63,7 @@ bool Recordings::start_file(bool ask, QString& error) {
                                             named ? metadata_key_text(metadata, "observer") : std::string());
 }
 
-// Into a file that the user names. The camera may be pulled out meanwhile.
+// Microscope mode: the user chooses the file. The camera may be pulled out meanwhile.
 void Recordings::record_as_asked() {
   const QString last = kFilmFolder.read(), folder = QFileInfo(last).isDir() ? last : get_capture_folder(kRecordFolder);
   const QString name = capture_time_text(NameFormat::Time, QDateTime::currentDateTime()) + ".avi";

@@ -69,7 +69,7 @@ bool Series::step() {
 }
 
 bool Series::take_image() {
-  // A picture that stands must not be saved again and again: in a pause, during a long exposure, before a trigger.
+  // Without a new frame nothing is saved: in a pause, during a long exposure, before a trigger.
   const bool stands = dovrin_get_state(source_.handle()) != kStateRunning || !fresh_;
   if (!plan_.every_frame && stands) {
     if (!source_.running()) end_auto_capture();
@@ -98,8 +98,8 @@ void Series::frame_came() {
   if (source_.info().kind == kSourceNative && camera_pane().trigger().saves()) sequence_frame(saved);
 }
 
-// To a window or to disk, as the sequence's options say. In full screen no window can open. Each exposure is kept, also
-// while their stack is shown; saved: the time-lapse has it, or that stack.
+// A frame of a trigger sequence goes to a window or to disk, as the options say; in full screen always to disk. saved:
+// a time-lapse that runs as well has saved this frame, or the live stack that is shown in its place.
 void Series::sequence_frame(bool saved) {
   if (camera_pane().trigger().frames == 0) failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;

@@ -25,12 +25,12 @@ constexpr Setting<QString> kRawFolder{"Settings", "RawFolder"};  // where the la
 
 }  // namespace
 
-// A stack that is shown is what a snap takes, and that has 24 bits.
+// A live stack that is shown is taken as it is, in 24 bits.
 DovrinFormat Snaps::format() const {
   return dovrin_fstacked(source_.handle()) ? kFormatRgb : camera_pane().GetCaptureFormat();
 }
 
-// A camera that is paused or lost sends none: then the frame that is shown is taken.
+// Whether a snap asks the camera for a still. Else, as in a pause, it takes the current frame.
 bool Snaps::takes_still() const {
   if (dovrin_get_state(source_.handle()) != kStateRunning || dovrin_fstacked(source_.handle())) return false;
   if (source_.camera().quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
@@ -67,7 +67,7 @@ void Snaps::net_still_came(const std::any& payload) {
   came ? still_came() : no_still();
 }
 
-// What a network camera takes is what the window shows, so that frame stands in for it.
+// Without its still, a snap of a network camera takes the current frame.
 void Snaps::no_still() {
   source_.camera().quorlan ? take(false, format()) : still_came();
 }
@@ -84,7 +84,8 @@ void Snaps::take(bool still, DovrinFormat format) {
   }
 }
 
-// Into a new image window. It takes measurements along, and the zoom unless it has another size.
+// Opens a snap in a new image window: with grid and measurements, if the settings say so, and with the live view's zoom
+// unless it is a still.
 void Snaps::open(LiveFrame frame, bool still) {
   const CScopeView& live = source_.view();
   const QSize live_size = source_.geometry().live_image();
@@ -129,7 +130,7 @@ void Snaps::open_kept() {
   for (NewImage& stack : std::exchange(kept_, {})) shell().open_image(std::move(stack));
 }
 
-// Raw frames go to a file at once; the user names it.
+// A raw frame opens in no window: the user names its file at once.
 void Snaps::save_raw(const LiveFrame& frame) {
   const QString last = kRawFolder.read(), folder = QFileInfo(last).isDir() ? last : capture_folder();
   const QString name =

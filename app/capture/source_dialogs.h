@@ -4,6 +4,8 @@
 
 #include "dovrin/dovrin.h"
 
+class QWidget;
+
 // The address of a stream, which begins with one of these schemes. Empty: cancelled.
 QString ask_address(QWidget* parent, const QStringList& schemes);
 
