@@ -271,7 +271,7 @@ void set_up_live(CMainFrame& frame, User& user, Scene scene) {
     dovrin_water_rotate(source, 30'000);
   } else if (scene == Scene::Recording && !dovrin_fcapturing(source)) {
     run(frame, user, Cmd::Record, true);
-    wait_for("the recording runs", [&] { return dovrin_fcapturing(source); });
+    wait_for("the recording has a frame", [&] { return dovrin_dwframecount(source) > 0; });  // or its end would say so
   }
 }
 
