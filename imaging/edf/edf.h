@@ -12,9 +12,10 @@ enum EdfCode {
   kEdfFailed = -1,  // no image, or in the frequency domain none that could be laid over the reference
   kEdfNoMemory = -3,
   kEdfCancelled = -4,
-  kEdfNotOpened = -8,  // index: the image
-  kEdfOtherSize = -9,  // index: the image that differs from the first one
-  kEdfTooMany = -11,   // index: the most that the method takes
+  kEdfNotOpened = -8,   // index: the image
+  kEdfOtherSize = -9,   // index: the image that differs from the first one
+  kEdfNot24Bits = -10,  // a file
+  kEdfTooMany = -11,    // index: the most that the method takes
 };
 
 // The values of both are stored in the settings.

@@ -185,17 +185,16 @@ TEST(Edf, RefusesWhatCantBeFused) {
   const Folder folder;
   const std::string good = folder.save("good.bmp", flat(40, 30, 90)),
                     other = folder.save("other.png", flat(40, 29, 90)), missing = good + ".none",
+                    grey = folder.save("grey.png", PackedDib::create(40, 30, 8)),
                     damaged = folder.save("damaged.png", thirds()[0]), whole = folder.save("whole.png", thirds()[1]);
   std::filesystem::resize_file(damaged, std::filesystem::file_size(damaged) / 2);
   struct {
     std::vector<std::string> paths;
     int code, index;
   } const rows[] = {
-      {{missing, good}, kEdfNotOpened, 0},
-      {{good, good, other}, kEdfOtherSize, 2},
-      {{whole, damaged}, kEdfNotOpened, 1},
-      {{513, missing}, kEdfTooMany, 512},
-      {{}, kEdfFailed, -1},
+      {{missing, good}, kEdfNotOpened, 0},  {{good, good, other}, kEdfOtherSize, 2},
+      {{whole, damaged}, kEdfNotOpened, 1}, {{good, grey}, kEdfNot24Bits, 1},
+      {{513, missing}, kEdfTooMany, 512},   {{}, kEdfFailed, -1},
   };
   for (const auto& row : rows)
     for (const auto method : {Sharpest, Frequency}) {

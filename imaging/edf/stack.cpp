@@ -12,6 +12,7 @@ EdfStack::EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atom
     check();
     ImageShape shape;
     if (!source.shape(i, shape) || shape.width < 1 || shape.height < 1) throw EdfStop{kEdfNotOpened, i};
+    if (!source.takes(shape)) throw EdfStop{kEdfNot24Bits, i};
     shape.bits = 24;  // as fetch gives it
     if (i == 0) shape_ = shape;
     if (shape != shape_) throw EdfStop{kEdfOtherSize, i};

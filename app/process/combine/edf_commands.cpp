@@ -32,6 +32,8 @@ JobResult told(EdfResult result, const QStringList& names, const ImageList& list
       return {{}, format_text(lintavo_string("ids_imagesizenotsame"), name), Plain};
     case kEdfNotOpened:
       return {{}, format_text("%s: %s", lintavo_string("ids_err_openfile"), name), Information};
+    case kEdfNot24Bits:
+      return {{}, lintavo_string("ids_edf_24bit"), Information};
     case kEdfNoMemory:
       return {{}, lintavo_string("ids_memory"), Warning};
     default:

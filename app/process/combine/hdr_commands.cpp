@@ -52,6 +52,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
       left_out << QFileInfo(QString::fromStdString(paths[i])).fileName();
       continue;
     }
+    if (file.image.bits() != 24) return {{}, lintavo_string("ids_hdr_fail")};
     images.push_back(std::move(file));
   }
   JobResult result = fuse(images, job);

@@ -232,7 +232,7 @@ TEST_F(Jobs, HdrOfFiles) {
   const PackedDib good = specimen(0, 0, 64, 48);
   const std::pair<std::vector<PackedDib>, const char*> rows[] = {
       {{good, good, specimen(0, 0, 64, 47)}, "ids_imagesizemismatch"},
-      {{good, blank(64, 48, 8)}, nullptr},
+      {{good, good, blank(64, 48, 8)}, "ids_hdr_fail"},
       {{good, good}, nullptr},
       {{good, {}}, "ids_hdr_fail"},
   };

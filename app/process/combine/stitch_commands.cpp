@@ -66,7 +66,7 @@ void stitch_browser_files(const Context&) {
   const auto read = [&](const ui::Job& job) {
     ImageList images;
     for (size_t i = 0; i < paths.size() && !job.cancel; ++i)
-      if (ImageListEntry file = load_job_file(paths[i]); file.image) images.push_back(std::move(file));
+      if (ImageListEntry file = load_job_file(paths[i]); file.image.bits() == 24) images.push_back(std::move(file));
     return images;
   };
   stitch(*options, paths.size(), read, ' ' + lintavo_string("ids_stitch_files"));

@@ -17,6 +17,9 @@ int bits_of(const Context& c) {
 State grey_or_colour(const Context& c) {
   return image_command_state(c, bits_of(c) == 8 || bits_of(c) == 24);
 }
+State bits_24(const Context& c) {
+  return image_command_state(c, bits_of(c) == 24);
+}
 State colour(const Context& c) {
   return image_command_state(c, bits_of(c) >= 8 && dib_is_color(c.view->image()));
 }
@@ -43,7 +46,7 @@ constexpr Tool kTools[] = {
      .dialog = "IDD_BF", .sliders = {{{"value_domain", 1, 10, 5}, {"space_domain", 1, 100, 20}}}},
     {.command = Cmd::Denoise + 2, .text = "ids_menu_wiener", .state = grey_or_colour, .undo_key = "ids_den",
      .run = plain<ipex_adaptive_wiener>},
-    {.command = Cmd::Denoise + 3, .text = "ids_menu_edge_preserving_smooth", .state = grey_or_colour, .undo_key = "ids_smooth",
+    {.command = Cmd::Denoise + 3, .text = "ids_menu_edge_preserving_smooth", .state = bits_24, .undo_key = "ids_smooth",
      .run = [](PackedDib& image, const ToolValues& v) {
        const SmoothKind kind = v.choice == 0 ? kSmoothRecursive : kSmoothNormalizedConvolution;
        return ipex_edge_preserving_smooth(image, kind, v.at[0], v.at[1]);
@@ -56,7 +59,7 @@ constexpr Tool kTools[] = {
      .dialog = "IDD_UNSHARPMASK", .sliders = {{{"radius", 1, 5, 1}, {"threshold", 1, 255, 5}, {"amount", 1, 255, 1}}}},
     {.command = Cmd::Sharpen + 1, .text = "ids_menu_laplacian_sharpen", .state = grey_or_colour,
      .undo_key = "ids_sharpen", .run = plain<ipex_laplacian_sharpen>},
-    {.command = Cmd::Sharpen + 2, .text = "ids_menu_detail_enhance", .state = grey_or_colour, .undo_key = "ids_detailenhance",
+    {.command = Cmd::Sharpen + 2, .text = "ids_menu_detail_enhance", .state = bits_24, .undo_key = "ids_detailenhance",
      .run = [](PackedDib& image, const ToolValues& v) { return ipex_detail_enhance(image, v.at[0], v.at[1]); },
      .dialog = "IDD_DETAILENHANCE", .sliders = {{{"spatial_sigma", 0, 200, 60}, {"range_sigma", 0, 100, 40}}}},
 
