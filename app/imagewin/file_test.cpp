@@ -37,7 +37,6 @@
 #include "app/imagewin/testing_shell.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
-#include "morvessa/deep_samples.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 

@@ -40,17 +40,16 @@ QByteArray bmp_with_profile() {
   return file + QByteArray(200, 'p');
 }
 
-// One row of 16 bits.
-QByteArray deep_tiff() {
-  const morvessa::Bytes bytes = morvessa::test_tiff(morvessa::Bytes(16, 7), 8, 16);
+// Pages of one row.
+QByteArray tiff(int bits, int pages) {
+  const morvessa::Bytes bytes = morvessa::test_tiff(morvessa::Bytes(16, 7), 8, bits, SAMPLEFORMAT_UINT, 0, pages);
   return {reinterpret_cast<const char*>(bytes.data()), static_cast<qsizetype>(bytes.size())};
 }
 
-QByteArray deep_fits() {
+QByteArray fits(const char* bits, const char* keyword) {
   QByteArray file;
-  for (const char* const card :
-       {"SIMPLE  =                    T", "BITPIX  =                   16", "NAXIS   =                    2",
-        "NAXIS1  =                    8", "NAXIS2  =                    6", "FILTER  = 'H alpha '", "END"})
+  for (const char* const card : {"SIMPLE  =                    T", bits, "NAXIS   =                    2",
+                                 "NAXIS1  =                    8", "NAXIS2  =                    6", keyword, "END"})
     file += QByteArray(card).leftJustified(80);
   return file.leftJustified(2880) + QByteArray(2880, 7);
 }
@@ -66,8 +65,10 @@ std::vector<Original> originals() {
           {"chunk.png", written_by_qt("PNG", QImage::Format_RGB888, "Slide 7")},
           {"16 bits.png", written_by_qt("PNG", QImage::Format_Grayscale16)},
           {"profile.bmp", bmp_with_profile()},
-          {"16 bits.tif", deep_tiff()},
-          {"16 bits.fit", deep_fits(), true}};
+          {"16 bits.tif", tiff(16, 1)},
+          {"pages.tif", tiff(8, 2)},
+          {"16 bits.fit", fits("BITPIX  =                   16", "OBJECT  = 'M 31    '"), true},
+          {"keyword.fit", fits("BITPIX  =                    8", "FILTER  = 'H alpha '"), true}};
 }
 
 QByteArray content(const QString& path) {
