@@ -38,10 +38,6 @@ JobResult fuse(const ImageList& list, ui::Job& job) {
   return {.window = made_of(std::move(fused), list), .failure = lintavo_string("ids_hdr_fail")};
 }
 
-void fuse(const ImageList& list) {
-  run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) { return fuse(list, job); });
-}
-
 JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
   ImageList images;
   QStringList left_out;
@@ -65,7 +61,7 @@ JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {
 void fuse_open_exposures(const Context&) {
   ImageList chosen;
   if (ui::Modal<CHdrDlg>(shell().window(), open_images(), chosen).run() != QDialog::Accepted) return;
-  fuse(chosen);
+  run_image_job(lintavo_string("IDD_PROGRESS"), [&](ui::Job& job) { return fuse(chosen, job); });
 }
 
 void fuse_browser_exposures(const Context&) {

@@ -111,35 +111,9 @@ TEST_F(Counting, OpensAWindowThatKeepsItsTool) {
   EXPECT_EQ(state(from, Cmd::CountResult), State::Disabled);
 }
 
-TEST_F(Counting, TakesGreyPicturesAndAsksAboutTablesOfColours) {
-  const auto table = [](testing_dib::Colour dark) {
-    PackedDib image = PackedDib::create(120, 80, 8);
-    const DibEdit edit = image.edit();
-    for (int y = 0; y < 80; ++y)
-      for (int x = 0; x < 120; ++x) edit.row(y)[x] = kLarge.contains(x, 79 - y) ? 1 : 255;
-    edit.table[4] = static_cast<uint8_t>(dark.b);
-    edit.table[5] = static_cast<uint8_t>(dark.g);
-    edit.table[6] = static_cast<uint8_t>(dark.r);
-    return image;
-  };
-  ui::Answers answers;
-  CScopeView& result = count(open(table({9, 9, 9})));
-  EXPECT_EQ(objects(result), 1);
-  EXPECT_EQ(result.image().bits(), 24);
-  EXPECT_TRUE(answers.asked.isEmpty());
-
-  CScopeView& colours = open(table({90, 0, 0}));
-  answers.boxes = {ui::Answer::No, ui::Answer::Yes};
-  run(colours, Cmd::CountRgbHistogram);
-  EXPECT_FALSE(shown<CountToolDlg>(colours));
-  run(colours, Cmd::CountRgbHistogram);
-  EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_pd_convertbit"), lintavo_string("ids_pd_convertbit")));
-  ASSERT_TRUE(shown<CountToolDlg>(colours));
-  control<QSpinBox>(*shown<CountToolDlg>(colours), "upper")->setValue(99);  // of blue
-  EXPECT_TRUE(highlighted(colours, kLarge));
-  shown<CountToolDlg>(colours)->accept();
-  EXPECT_EQ(objects(*shell.active_view()), 1);
-  EXPECT_EQ(colours.image().bits(), 8);
+TEST_F(Counting, TakesPicturesOf24BitsAlone) {
+  EXPECT_EQ(state(source(), Cmd::CountWatershed), State::Enabled);
+  EXPECT_EQ(state(open(PackedDib::create(12, 8, 8)), Cmd::CountWatershed), State::Disabled);
 }
 
 TEST_F(Counting, AFailureIsTold) {
