@@ -31,7 +31,6 @@ void raw_histogram_callback(const uint32_t* counts, uint32_t flags, void* pane) 
 
 CHistogramPane::CHistogramPane() : control_(new CHistogramCtrl) {
   control_->setObjectName("histogram");
-  control_->setToolTip(lintavo_string("ids_histogram_source"));
   auto* const bar = new QToolBar;
   bar->setOrientation(Qt::Vertical);
   bar->setIconSize({16, 16});

@@ -85,7 +85,7 @@ void CCameraCoolDlg::Refresh() {
 void CCameraCoolDlg::UpdateTemperatureUnit() {
   QString text = label_;
   const QString unit = lintavo_string(kCelsius.read() ? "ids_ucelsius" : "ids_ufahrenheit");
-  if (const qsizetype colon = text.lastIndexOf(':'); colon >= 0) text.insert(colon, format_text(" (%s)", unit));
+  if (const qsizetype colon = text.lastIndexOf(':'); colon >= 0) text.insert(colon, format_text("(%s)", unit));
   label(target_)->setText(text);
   const HZentrix camera = camera_with(kSwitchableCooler);
   int tenths = 0;

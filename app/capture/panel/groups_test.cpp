@@ -136,6 +136,7 @@ TEST(ParameterGroups, OrderAndFiles) {
     return std::exchange(answers.asked, {}).join(' ');
   };
   EXPECT_FALSE(control(of_another, "remove")->isEnabled());
+  control<ui::RowList>(dialog, "list")->set_current_row(0);
   for (const char* button : {"up", "down", "down", "down"}) control<QPushButton>(dialog, button)->click();
   EXPECT_EQ(names(dialog), "bca");
   EXPECT_EQ(with_file(dialog, "export", "good.pgt"), "");

@@ -45,17 +45,10 @@ CCameraLiveStackDlg::CCameraLiveStackDlg() {
   for (QWidget* const control : std::initializer_list<QWidget*>{number_, input_, output_, status_})
     rows->addRow(label(control), control);
   grid->addLayout(rows, 2, 0, 1, 2);
-  auto* const help = add<QLabel>("help");
-  help->setWordWrap(true);
-  grid->addWidget(help, 3, 0, 1, 2);
   localise("IDD_CAMERALIVESTACK");
 
   connect(enable_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnEnable);
   connect(align_, &QCheckBox::clicked, this, &CCameraLiveStackDlg::OnAlign);
-  connect(additive_, &QRadioButton::toggled, this, &CCameraLiveStackDlg::UpdateControls);
-  connect(number_, &ui::NumberBox::edited, this, [this] {
-    if (const auto typed = number_->number()) kNumber.write(static_cast<int>(*typed));
-  });
   timer_.setInterval(1000);
   timer_.callOnTimeout(this, &CCameraLiveStackDlg::OnTimer);
 }
@@ -80,8 +73,8 @@ void CCameraLiveStackDlg::UpdateControls() {
   enable_->setChecked(engine_ != nullptr);
   enable_->setEnabled(camera);
   align_->setEnabled(camera);
-  for (QWidget* const control : {mode_, type_}) control->setEnabled(camera && !engine_);
-  number_->setEnabled(mode_->isEnabled() && additive_->isChecked());  // the average is that of all frames
+  for (QWidget* const control : std::initializer_list<QWidget*>{mode_, type_, number_})
+    control->setEnabled(camera && !engine_);
   if (engine_) return;
   for (QLabel* const text : {input_, output_, status_}) text->clear();
 }
@@ -98,7 +91,6 @@ bool CCameraLiveStackDlg::start() {
   const int frames = number().value_or(kDefaultNumber);
   engine_->number = frames;
   number_->set_number(frames);
-  kNumber.write(frames);
   form_ = form();
   frames_in_ = frames_out_ = 0;
   status_->clear();

@@ -53,7 +53,7 @@ CPgtManagementDlg::CPgtManagementDlg(QWidget* parent, std::u16string product, st
   localise("IDD_PGTMAN");
   resize(460, 320);
   connect(list_, &ui::RowList::selection_changed, this, &CPgtManagementDlg::enable);
-  fill(0);
+  fill(-1);
 }
 
 int CPgtManagementDlg::selected() const {
@@ -63,7 +63,7 @@ int CPgtManagementDlg::selected() const {
 void CPgtManagementDlg::fill(int selected) {
   list_->clear_rows();
   for (const PgtRecord& record : records_) list_->add_row({QString::number(list_->row_count() + 1), name_of(record)});
-  if (!records_.empty()) list_->set_current_row(std::min(selected, list_->row_count() - 1));
+  if (selected >= 0) list_->set_current_row(selected);
   enable();
 }
 
@@ -82,9 +82,8 @@ void CPgtManagementDlg::rename() {
 }
 
 void CPgtManagementDlg::remove() {
-  const int row = selected();
-  records_.erase(records_.begin() + row);
-  fill(row);
+  records_.erase(records_.begin() + selected());
+  fill(-1);
 }
 
 void CPgtManagementDlg::shift(int by) {
@@ -99,7 +98,7 @@ void CPgtManagementDlg::import_file() {
   if (!file) return;
   const auto bytes = platform::read_file(file.path().toStdString(), kLargestFile);
   const int result = bytes ? pgt_parse_blob(*bytes, product_, records_) : kPgtNoFile;
-  result < 0 ? tell_pgt_error(this, result) : fill(0);
+  result < 0 ? tell_pgt_error(this, result) : fill(-1);
 }
 
 void CPgtManagementDlg::export_file() {
