@@ -63,7 +63,7 @@ void FullScreen::leave() {
   view_.verticalScrollBar()->setValue(before.scroll.y());
 }
 
-// Before all parts and tools: the way back is never taken by another.
+// Sees events before all parts and tools do, so the keys and clicks that lead back always work.
 bool FullScreen::eventFilter(QObject* watched, QEvent* event) {
   switch (event->type()) {
     case QEvent::Resize:
@@ -91,7 +91,7 @@ void FullScreen::image_changed(const ImageChange& change) {
   if (before_ && change.size) view_.ZoomStep(CScopeView::kFitPicture);
 }
 
-// Only the frame's title tells why the picture stands still.
+// Back to the frame: its title tells why the picture stands still.
 void FullScreen::OnNotice(Notice notice) {
   if (notice == Notice::SourceLost) leave();
 }

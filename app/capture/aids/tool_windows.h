@@ -3,7 +3,7 @@
 #include <QApplication>
 #include <QDialog>
 
-// But for one that has just opened another dialog itself.
+// Closes them all, but for one that has just opened another dialog itself.
 inline void CloseToolWindows(QWidget& view) {
   QWidget* const modal = QApplication::activeModalWidget();
   for (QDialog* const dialog : view.findChildren<QDialog*>()) {
@@ -11,7 +11,7 @@ inline void CloseToolWindows(QWidget& view) {
   }
 }
 
-// In the view's corner: what it is about lies in the middle.
+// Opens one in the view's corner, beside the middle of the picture.
 inline void show_tool_window(QDialog& dialog, const QWidget& view) {
   dialog.move(view.mapToGlobal(QPoint()));
   dialog.show();

@@ -8,10 +8,10 @@ namespace panel {
 
 class CCameraPane;
 
-// While one of these is on, whatever restarts the camera or gives its frames another form would spoil a file, or lose
-// the still that is under way.
+// Frames are saved, sent or awaited: a restart of the camera, or another form of its frames, would spoil the file or
+// lose the still.
 constexpr uint32_t kFramesAreTaken = kFlagRecording | kFlagBroadcasting | kFlagSnapPending;
-constexpr uint32_t kTriggerActs = 1 << 16;  // beside CameraFlag: a restart would end it
+constexpr uint32_t kTriggerActs = 1 << 16;  // beside CameraFlag: a trigger's action runs, which a restart would end
 constexpr uint32_t kFormIsFixed = kFramesAreTaken | kTriggerActs;
 constexpr uint32_t kDepthIsFixed = kFormIsFixed | kFlagDarkField;  // another size ends a dark field's capture
 // The mask of camera_context(), and kTriggerActs.
@@ -19,14 +19,14 @@ inline uint32_t camera_busy() {
   return camera_context().mask | (camera_pane().trigger().state != TriggerState::Idle ? kTriggerActs : 0);
 }
 
-// A property has one of these values; not known counts as one of them.
+// A condition: the property has one of these values. It also holds while the value is not known.
 struct When {
   P prop = P::None;     // None: always
   uint32_t values = 0;  // bit n: value n
 };
 
-// Made when it first shows, and kept. It hears of a camera from attach() to Detach(), also when the user hides it
-// meanwhile.
+// A group of the pane, made when it first shows, and kept. It hears of a camera from attach() to Detach(), also while
+// the user hides it.
 class CCameraBaseDlg : public ui::Form {
  public:
   CameraPort* port() const { return port_; }  // of the present source; null: none, or it was lost

@@ -1,5 +1,5 @@
-// What can be set at a camera, the same for every back end: groups of the camera pane never ask which one it is. No
-// widgets here; main thread only.
+// The settings of a camera, with one interface for every back end: groups of the camera pane never ask which one it is.
+// No widgets here; main thread only.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -59,7 +59,7 @@ enum WbMode { kWbManual, kWbAutomatic, kWbInRect };
 
 using V = std::array<int64_t, 3>;  // a property's values; [0] alone where nothing else is said
 
-// How a value lies on a slider.
+// The scale of a slider.
 enum class Scale : uint8_t {
   Linear,             // of an exposure time: milliseconds
   Log2,               // one step for each value, which is the logarithm of seconds
@@ -82,8 +82,8 @@ struct Sizes {
   bool stills_in_video = true;            // also while a video is recorded
 };
 
-// Lives from one source to the next, and ends while its camera is still open, or when that is lost. As it stands here
-// it is that of a source without settings.
+// The settings of the present source; this base class is for sources without any. It ends while the camera is still
+// open, or when that is lost.
 class CameraPort {
  public:
   static constexpr int kAllParts = -1;

@@ -7,7 +7,7 @@
 namespace panel {
 namespace {
 
-// Neither family tells of what its automatic modes do.
+// What both families share. Their automatic modes report nothing, so the values are polled.
 class ItemPort : public VideoPort {
  public:
   using VideoPort::VideoPort;
@@ -74,7 +74,7 @@ constexpr FbsItem kFbsItems[] = {
     {P::Denoise, fbs::kDenoise, 0, 15, 5},
 };
 
-// Either way: these devices count 50 Hz first.
+// Converts either way: these devices count 50 Hz first.
 int fbs_mains(int64_t mains) {
   return mains == 0 ? 1 : mains == 1 ? 0 : kDirectCurrent;
 }

@@ -274,7 +274,8 @@ class NativePort : public CameraPort {
  private:
   static constexpr int kAverage = 0x80;  // of the binning option
 
-  // And several live sizes: the list offers these. Its first entry takes the still, the others a live frame.
+  // One size of stills and several live ones: the list of stills offers the live ones. Its first entry takes the still,
+  // the others a live frame.
   bool has_one_still() {
     return stills_ && stills_->get_StillResolutionNumber() == 1 && camera_->get_ResolutionNumber() > 1;
   }
@@ -300,15 +301,14 @@ class NativePort : public CameraPort {
     return true;
   }
 
-  // Bits of the samples as they come now.
+  // Bits of a sample in the present depth.
   int depth() {
     int64_t high = 0;
     option(ZENTRIX_OPTION_BITDEPTH, high);
     return high ? std::clamp(camera_->get_MaxBitDepth(), 8, 16) : 8;
   }
 
-  // The time that the camera makes of the one that was set. The window counts long ones down; with a trigger only
-  // when that says so.
+  // The effective exposure time. The live window is told in video mode only: with a trigger, TriggerMachine does it.
   int64_t exposes(int64_t set) {
     uint32_t time = 0;
     if (failed(camera_->get_EffectiveExpoTime(&time)) || time == 0) return set;

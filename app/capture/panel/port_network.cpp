@@ -34,7 +34,7 @@ constexpr Para kParas[] = {
     {P::BitRate, {QUORLAN_PARA_BPS}},
 };
 
-// What the library does to the stream, whatever the camera is.
+// Settings that the library itself applies to the stream of every camera.
 struct StreamSwitch {
   P prop;
   HRESULT (*QuorlanApi::*get)(HQuorlan, int*);

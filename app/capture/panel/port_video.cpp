@@ -32,7 +32,7 @@ const Control* control_of(P p) {
   return found == std::end(kControls) ? nullptr : found;
 }
 
-// These two are the flag of a control, not its value.
+// Switches from manual to automatic are the flag of a control, not its value.
 bool is_automatic_switch(P p) {
   return p == P::AutoExpo || p == P::WbAuto;
 }

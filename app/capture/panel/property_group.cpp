@@ -164,7 +164,7 @@ void PropertyGroup::make_slider(Line& line, QBoxLayout& column) {
     line.button = add<CExposureButton>(name + "_value", line.caption);
     left_and_right(line.caption, line.button);
     connect(line.button, &QPushButton::clicked, this, [this, &row] { ask_time(row); });
-  } else if (row.texts == Texts::Value || row.texts == Texts::ValueAndRange) {
+  } else if (row.texts != Texts::LowHigh) {
     line.value = add<QLabel>(name + "_value");
     left_and_right(line.label = label(slider), line.value);
   }

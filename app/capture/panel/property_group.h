@@ -31,8 +31,7 @@ enum class Kind : uint8_t {
 enum class Texts : uint8_t {
   Value,  // its label and its value
   LowHigh,
-  Range,  // its two ends
-  ValueAndRange,
+  ValueAndRange,  // the range: its two ends
 };
 struct Row {
   Kind kind;

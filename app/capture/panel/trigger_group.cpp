@@ -34,8 +34,8 @@ constexpr Row kExposure[] = {
 
 }  // namespace
 
-// The camera as the exposure rows see it. They are those of video mode; with a trigger only the gain can be set, and
-// that waits for the next action when none runs.
+// The port of the exposure rows, which are those of video mode. With a trigger only the gain can be set, and it waits
+// for the next action when none runs.
 class CCameraTriggerDlg::ExposurePort final : public CameraPort {
  public:
   ExposurePort(CameraPort& camera, const TriggerMachine& machine) : camera_(camera), machine_(machine) {}

@@ -1,4 +1,4 @@
-// What a camera with a trigger is at: its mode, the action that runs, and the triggers that keep it running. Keeps
+// The state machine of a camera with a trigger: its mode, the action that runs, and the triggers that it needs. Keeps
 // camera, capture library and live window in step. No widgets; main thread only.
 #pragma once
 #include <functional>
