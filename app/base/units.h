@@ -22,7 +22,7 @@ enum AngleUnit : int { kRadians, kDegrees, kMultiplesOfPi };  // stored
 constexpr int kUnitSlots = 12;
 using UnitTable = std::array<UnitRecord, kUnitSlots>;  // slot 0 is pixels; used slots are contiguous
 
-// What measured values are shown in.
+// The table of length units, the current one, and the unit of angles.
 class Units : public QObject {
   Q_OBJECT
  public:

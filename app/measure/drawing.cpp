@@ -8,6 +8,7 @@
 #include "app/measure/settings.h"
 #include "platform/math.h"
 #include "ui/paper_font.h"
+#include "ui/theme.h"
 
 namespace measure {
 namespace {
@@ -18,9 +19,6 @@ constexpr size_t kPieceEdges = 16;
 constexpr double kCrowded = 200'000;
 constexpr double kMostInk = 1e8;  // pixels that its pen may cover
 
-QColor to_qcolor(ColorRef c) {
-  return {red_of(c), green_of(c), blue_of(c)};
-}
 QPointF qpoint(PointD p) {
   return {p.x, p.y};
 }
@@ -160,7 +158,7 @@ void Drawing::hairline(ColorRef color) {
 void Drawing::set_pen(ColorRef color, LineStyle style, double width) {
   const Qt::PenStyle line = to_qt(style);
   const bool thin = width <= look_.pixel;
-  pen_ = QPen(to_qcolor(color), width, line, thin && line == Qt::SolidLine ? Qt::SquareCap : Qt::FlatCap,
+  pen_ = QPen(ui::to_qcolor(color), width, line, thin && line == Qt::SolidLine ? Qt::SquareCap : Qt::FlatCap,
               thin ? Qt::MiterJoin : Qt::RoundJoin);
   if (!thin || line == Qt::SolidLine) return;
   static const QList<qreal> kPatterns[] = {{6, 3}, {2, 2}, {6, 3, 2, 3}, {6, 3, 2, 3, 2, 3}};
@@ -168,7 +166,7 @@ void Drawing::set_pen(ColorRef color, LineStyle style, double width) {
 }
 
 void Drawing::fill(bool on, ColorRef color) {
-  fill_ = on ? std::optional(to_qcolor(color)) : std::nullopt;
+  fill_ = on ? std::optional(ui::to_qcolor(color)) : std::nullopt;
 }
 
 PointD Drawing::to_view(PointD image) const {
@@ -323,7 +321,7 @@ void Drawing::paint(QPainter& painter) const {
     painter.translate(-shift, -shift);
   }
   for (const Text& text : texts_) {
-    painter.setPen(to_qcolor(text.color));
+    painter.setPen(ui::to_qcolor(text.color));
     ui::set_font(painter, text.font);
     painter.drawText(text.box, text.flags, text.text);
   }

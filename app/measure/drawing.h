@@ -1,5 +1,5 @@
-// What a shape looks like at one zoom. The same lines are painted, tell which part of a view must be painted again, and
-// are hit by the mouse, so that what is seen is what can be clicked.
+// The lines and texts of a shape at one zoom. They are painted, say which part of a view must be painted again, and are
+// tested for clicks, so that what is seen is what can be clicked.
 // Shapes speak in image pixels; everything that comes out is in view pixels from the image's top-left corner.
 #pragma once
 #include <QFont>
@@ -16,12 +16,12 @@ class QPainter;
 
 namespace measure {
 
-// How large lines and letters are where a picture is shown. On the screen and in an exported image a line has at least
+// The sizes of lines and letters on the screen, in an exported image or on paper. On the first two a line has at least
 // one pixel, and values have the size that was chosen for them. Paper looks like a screen that shows the whole picture,
 // but no line is thinner than 0.1 mm and no letter smaller than 6 points.
 struct Look {
   Zoom zoom{1, 1};   // from the image to the device
-  double pixel = 1;  // what one of the screen's pixels is there
+  double pixel = 1;  // the size of one of the screen's pixels there
   int least = 1;     // height of letters
   QRect sent;        // the part of the picture that has to hold the values; null: all of it
   QFont values;
@@ -101,10 +101,10 @@ class Drawing {
   std::vector<Text> texts_;
 };
 
-// Where a text stands, seen from its anchor.
+// The place of a text, seen from its anchor.
 enum class TextPlace { BelowRight, BelowLeft, Below, AboveRight, AboveLeft, Above, Right, Left, Centred };
 QRectF place_text(QPointF anchor, TextPlace, QSizeF size);
-// For a text at a point of a line with this direction, so that the line doesn't run through it.
+// The place for a text at a point of a line with this direction: the line doesn't run through it.
 TextPlace place_beside(PointD direction);
 
 }  // namespace measure

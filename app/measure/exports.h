@@ -1,4 +1,4 @@
-// Measurements leave the program: a report for the browser and a workbook.
+// Exports of measurements: a report for the browser, a workbook, and the table on printed pages.
 #pragma once
 #include <QStringList>
 #include <span>
@@ -12,8 +12,8 @@ class CScopeView;
 
 namespace measure {
 
-// Tables have what is measured on all layers: no scale bars, no texts.
-// The visible columns, titles first; empty without measurements.
+// The printed table: the visible columns, titles first; empty without measurements. Like report and workbook it has
+// neither scale bars nor texts.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
 // "Length(um)": with the unit that a column's values are in.
@@ -25,7 +25,7 @@ void export_layers_html(QWidget* parent);  // report of the active set, opened i
 void export_view_to_excel(CScopeView&);     // the current layer's shapes and the picture
 void export_all_to_excel(QWidget* parent);  // those of exported_views()
 std::vector<CScopeView*> exported_views();  // all image windows
-// Of at least one of them.
+// The workbook of at least one view.
 Sheet sheet_of(const std::vector<CScopeView*>&, const ExportOptions&);
 
 }  // namespace measure

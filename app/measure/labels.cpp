@@ -12,6 +12,7 @@
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
 #include "ui/paper_font.h"
+#include "ui/theme.h"
 
 namespace measure {
 
@@ -220,10 +221,9 @@ void Shape::Paint(QPainter& painter, const Layout& look, bool highlighted) {
   look.drawing.paint(painter);
   look.label_lines.paint(painter);
   if (look.labels.empty()) return;
-  const ColorRef color = g_layer_settings.Label_Color;
   ui::set_font(painter, look.drawing.look().values);
   for (const PlacedLabel& l : look.labels) {
-    painter.setPen(QColor(red_of(color), green_of(color), blue_of(color)));
+    painter.setPen(ui::to_qcolor(g_layer_settings.Label_Color));
     painter.drawText(l.baseline, l.text);
     if (!highlighted) continue;
     painter.setPen(QPen(Qt::blue, 1, Qt::DotLine));
@@ -257,8 +257,12 @@ void PropertyRows::add_colour(PropertyItem id, ColorRef value, ColorRef automati
   appearance.back().automatic = automatic;
 }
 
+QString abbreviated(const QString& text) {
+  return text.isEmpty() ? QStringLiteral("...") : text.size() > 4 ? text.left(1) + "..." : text;
+}
+
 void Shape::AddNameRows(PropertyRows& rows) const {
-  rows.add(kItemName).value = name;
+  rows.add(kItemName).value = abbreviated(name);
   rows.add_label_kind(label, GetKind());
 }
 

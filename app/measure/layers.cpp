@@ -3,15 +3,14 @@
 #include <QPainter>
 #include <QWidget>
 #include <algorithm>
-#include <cmath>
 
-#include "app/base/ruler_steps.h"
 #include "app/base/units.h"
 #include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"
+#include "ui/theme.h"
 
 namespace measure {
 namespace {
@@ -35,8 +34,8 @@ QRectF to_image(const QRectF& view, double scale) {
 
 void DrawTracker(QPainter& painter, const Shape& shape, const Drawing& drawing) {
   painter.setRenderHint(QPainter::Antialiasing, false);
-  painter.setPen(Qt::black);
-  painter.setBrush(Qt::white);
+  painter.setPen(ui::to_qcolor(shape.logpen.color));
+  painter.setBrush(Qt::NoBrush);  // what lies below is what the user aims at
   constexpr int s = static_cast<int>(kHandleSize);
   for (const PointD& handle : shape.GetHandles()) {
     const PointD p = drawing.to_view(handle);
@@ -328,10 +327,7 @@ void CLayerSet::AddScaleBar(PointD middle, QWidget* parent) {
   double metres = 0;
   int pixels = 0;
   if (is_calibrated()) {
-    const Zoom now = host.map().zoom, zoom = now.ratio() > 1 ? Zoom{1, 1} : now;
-    const double factor = units().current().factor;
-    const RulerStep round = ruler_tick_step(factor, calibration_, zoom.num, zoom.den, 1);
-    ui::Modal<CScalebarlenDlg> dialog(parent, round.step * std::pow(10, round.exponent) / factor);
+    ui::Modal<CScalebarlenDlg> dialog(parent);
     if (dialog.run() != QDialog::Accepted) return;
     metres = dialog->length();
   } else {

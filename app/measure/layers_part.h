@@ -7,7 +7,7 @@ namespace measure {
 
 extern Cmd g_current_tool;  // the same in all windows; None: none yet
 
-// The tools that draw differ only in the shape that they begin.
+// Drawing tools have no classes: they differ only in the shape that they begin.
 class LayersPart final : public ViewPart, public DrawnLayers {
  public:
   explicit LayersPart(ViewHost& host);

@@ -1,4 +1,4 @@
-// Whoever shows measurements hears here of every change to them. A change is complete before it is told.
+// Notifications of every change to measurements, sent when the change is complete.
 // User-interface thread only.
 #pragma once
 #include <QObject>
@@ -27,7 +27,7 @@ enum LayerNotifyCode : int {
   LN_SELECTION_NONEMPTY,  // behind LN_SELECTION, when the new selection isn't empty
   LN_SHAPE_RENAMED,
   LN_SHAPES_OFFSET,  // all shapes of all layers went with the image
-  LN_UNITS,          // for panes: measured values read differently
+  LN_UNITS,          // among panes alone: values have another unit or other decimals
 };
 
 // Panes connect to it. With the first two codes everything they show may have changed.

@@ -13,7 +13,7 @@ QString format_unit_length(double metres);
 
 class CScalebarlenDlg : public ui::Dialog {
  public:
-  CScalebarlenDlg(QWidget* parent, double metres);
+  explicit CScalebarlenDlg(QWidget* parent, double metres = 0);
   double length() const { return length_; }  // metres
   void accept() override;
 

@@ -41,9 +41,9 @@ struct Measures {
   std::optional<double> distance, width, height;
 };
 
-// For the line profile.
+// The points of a shape, for the line profile.
 struct ShapeGeometry {
-  ShapeKind kind = kKindNone;  // none: nothing usable
+  ShapeKind kind = kKindNone;  // none: it isn't complete
   std::vector<Point32> points;
   QString name;
 };
@@ -63,14 +63,14 @@ struct LabelText {
   QString text;
   PointD anchor;  // image pixels
   TextPlace place = TextPlace::Centred;
-  // Where displacements count from, when that is another spot: so those of stored layers do.
+  // The origin of displacements, if it is another spot: stored layers count from there.
   std::optional<TextSpot> displaced_from;
 };
 
 inline double growth(const QTransform& moved) {
   return std::sqrt(std::abs(moved.determinant()));
 }
-PointD snapped(PointD);  // there and back again is where it was, to the last bit
+PointD snapped(PointD);  // on whole pixels if it nearly is: a turn and its undo give the very same point
 
 class Shape {
  public:
@@ -137,7 +137,7 @@ class Shape {
   virtual void Follow(const QTransform& moved);
   virtual void Grow(double by) { logpen.width *= by; }  // its lines and letters alone
 
-  // The look at the zoom of the last layout, kept by the layer set.
+  // Its lines and labels at the zoom of the last layout, kept by the layer set.
   struct PlacedLabel {
     int index;
     QString text;
@@ -175,7 +175,7 @@ class Shape {
   virtual void Constrain(size_t /*moved*/, bool /*ctrl*/) {}
   virtual void UpdateDerived() {}                             // points that follow from the others
   virtual size_t OwnPoints() const { return points.size(); }  // without those
-  // Once a point lies outside the image: may the shape go anywhere, or only not further out?
+  // Whether the shape may go anywhere once a point lies outside the image; else only not further out.
   virtual bool MovesFreely() const { return false; }
   virtual std::vector<size_t> PartPoints(int /*part*/) const { return {}; }
   virtual bool HasBox() const { return false; }  // two corners with eight handles
@@ -227,6 +227,7 @@ QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(AngleUnit);
 QString angle_symbol(AngleUnit);
+QString abbreviated(const QString& text);  // for a row with a button that shows all of it
 // One row with the angle, or three in all units.
 void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
 void add_slope_row(PropertyRows&, PointD direction);

@@ -68,7 +68,7 @@ class Text final : public Shape {
     rows.add(kItemFont).value = logfont_;
     rows.add_colour(kItemTextColour, color_, style().colour(Field::color));
     rows.add_number(kItemTextAlign, static_cast<int>(format_), 0, static_cast<int>(TextAlign::Right));
-    rows.add(kItemText).value = text_.simplified().left(45);
+    rows.add(kItemText).value = abbreviated(text_.simplified());
     AddExtentRows(rows);
     rows.coordinates = {{.label = lintavo_string("ids_layer_sheet7"), .points = {points[0]}},
                         {.label = lintavo_string("ids_layer_sheet8"), .points = {points[1]}}};

@@ -1,5 +1,5 @@
-// A shape that is being drawn ends before anything else is done: nothing else finds it half done. Zooming goes on with
-// it.
+// The event filter while a shape is being drawn: it ends the shape before a click elsewhere or a command is handled.
+// Zooming leaves it alone.
 #pragma once
 #include <QString>
 #include <cstdint>

@@ -344,7 +344,7 @@ TEST_F(Tools, text_needs_words) {
   EXPECT_EQ(other.part.save(), window.part.save());
   PropertyRows rows;
   window.set.current()->shapes[0]->GetPropertyRows(rows);
-  EXPECT_EQ(std::get<QString>(rows.appearance.back().value), QString(45, 'a'));
+  EXPECT_EQ(std::get<QString>(rows.appearance.back().value), "a...");
   EXPECT_GT(window.set.current()->shapes[0]->LayOut(Look{}).area.width(), 9000) << "cut off by its box";
 }
 

@@ -156,7 +156,7 @@ double CCalibrateDlg::Compute(QString* symbol) {
   if (slot < 1) return fail(nullptr);
   kUnitSlot.write(slot);
   const auto length = ui::read_float(actual_length_);
-  if (!length) return fail(actual_length_->text().isEmpty() ? nullptr : "ids_calibratedlg_nonumber");
+  if (!length) return fail(nullptr);
   if (*length < 0) return fail("ids_calibratedlg_toosmall");
   const double per_unit = length_ / *length;
   if (!std::isnormal(per_unit)) return fail("ids_calibratedlg_toobig");

@@ -172,7 +172,6 @@ TEST_F(Options, calibration_from_a_known_length) {
   CCalibrateDlg dialog(nullptr);
   ui::control<QComboBox>(dialog, "magnification")->setEditText("10");
   const QString big = lintavo_string("ids_calibratedlg_toobig"), small = lintavo_string("ids_calibratedlg_toosmall");
-  const QString none = lintavo_string("ids_calibratedlg_nonumber");
   const struct {
     double pixels;
     const char* length;
@@ -181,9 +180,9 @@ TEST_F(Options, calibration_from_a_known_length) {
   } cases[] = {
       {500, "1", 3, "500000.00"}, {100, "1", 5, "3937.01"}, {500, " 0.5 ", 3, "1000000.00"},
       {500, "0", 3, big},         {0, "1", 3, big},         {500, "-1", 3, small},
-      {500, "", 3, ""},           {500, "1 mm", 3, none},   {500, "0,5", 3, "1000000.00"},
-      {500, "inf", 3, none},      {500, "1e-40", 3, big},   {500, "0,500", 3, "1000000.00"},
-      {500, "1,000", 3, none},
+      {500, "", 3, ""},           {500, "1 mm", 3, ""},   {500, "0,5", 3, "1000000.00"},
+      {500, "inf", 3, ""},      {500, "1e-40", 3, big},   {500, "0,500", 3, "1000000.00"},
+      {500, "1,000", 3, ""},
   };
   for (const auto& c : cases) {
     ui::control<QComboBox>(dialog, "unit")->setCurrentIndex(c.unit - 1);

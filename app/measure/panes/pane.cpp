@@ -68,7 +68,7 @@ void RowModel::rebuild() {
 
 QRect CheckDelegate::place(const QStyleOptionViewItem& option) const {
   const QStyle* const style = option.widget ? option.widget->style() : QApplication::style();
-  const bool radio = look_ == Radio;
+  const bool radio = kind_ == Radio;
   const QSize size(
       style->pixelMetric(radio ? QStyle::PM_ExclusiveIndicatorWidth : QStyle::PM_IndicatorWidth, &option),
       style->pixelMetric(radio ? QStyle::PM_ExclusiveIndicatorHeight : QStyle::PM_IndicatorHeight, &option));
@@ -90,7 +90,7 @@ void CheckDelegate::paint(QPainter* painter, const QStyleOptionViewItem& item, c
   box.state &= ~(QStyle::State_HasFocus | QStyle::State_MouseOver | QStyle::State_Selected);
   box.state |= state.toInt() == Qt::Checked ? QStyle::State_On : QStyle::State_Off;
   if (!(index.flags() & Qt::ItemIsUserCheckable)) box.state &= ~QStyle::State_Enabled;
-  style->drawPrimitive(look_ == Radio ? QStyle::PE_IndicatorRadioButton : QStyle::PE_IndicatorCheckBox, &box, painter,
+  style->drawPrimitive(kind_ == Radio ? QStyle::PE_IndicatorRadioButton : QStyle::PE_IndicatorCheckBox, &box, painter,
                        row.widget);
 }
 

@@ -1,4 +1,4 @@
-// What the measurement panes share: they catch up with the layers once per turn of the event loop, and their lists ask
+// Base classes of the measurement panes: a pane that is refreshed once per turn of the event loop, and lists that ask
 // for texts when they are painted.
 #pragma once
 #include <QAbstractTableModel>
@@ -51,14 +51,14 @@ class RowModel : public QAbstractTableModel {
 // A check box or radio button in the middle of its cell; a click beside it is a click on the row.
 class CheckDelegate : public QStyledItemDelegate {
  public:
-  enum Look { Box, Radio };
-  CheckDelegate(Look look, QObject* parent) : QStyledItemDelegate(parent), look_(look) {}
+  enum Kind { Box, Radio };
+  CheckDelegate(Kind kind, QObject* parent) : QStyledItemDelegate(parent), kind_(kind) {}
   void paint(QPainter*, const QStyleOptionViewItem&, const QModelIndex&) const override;
   bool editorEvent(QEvent*, QAbstractItemModel*, const QStyleOptionViewItem&, const QModelIndex&) override;
 
  private:
   QRect place(const QStyleOptionViewItem&) const;
-  const Look look_;
+  const Kind kind_;
 };
 
 QToolBar* make_pane_bar(QWidget* pane, Qt::Orientation);

@@ -1,4 +1,5 @@
-// Names and values in groups, edited in place, for the properties pane and the options page. Knows nothing of shapes.
+// A grid of named values in groups, edited in place, for the properties pane and the options page. It knows nothing of
+// shapes.
 #pragma once
 #include <QTreeWidget>
 #include <variant>

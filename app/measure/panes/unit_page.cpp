@@ -77,7 +77,7 @@ void CUnitPage::fill() {
                     {},
                     unit_symbol(unit),
                     lintavo_string(unit.system ? "ids_layer_sysunit" : "ids_layer_userunit"),
-                    unit.factor > 0 ? QString::number(unit.factor, 'g', 10) : lintavo_string("ids_layer_na")});
+                    unit.factor > 0 ? QString::number(unit.factor) : lintavo_string("ids_layer_na")});
     for (int column = 1; column < 5; ++column) list_->items()->item(i, column)->setTextAlignment(Qt::AlignCenter);
     QStandardItem* const current = list_->items()->item(i, kCurrent);
     current->setCheckable(true);
