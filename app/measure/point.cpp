@@ -28,11 +28,10 @@ class Point final : public Shape {
  protected:
   void Draw(Drawing& d) const override {
     const PointD p = points[0];
-    const double len = std::max(len_, kHandleSize * d.look().pixel / d.scale());  // or nobody would find it
-    d.area(p - PointD{len, len}, p + PointD{len, len});
+    d.area(p - PointD{len_, len_}, p + PointD{len_, len_});
     d.pen(logpen);
-    d.line(p - PointD{0, len}, p + PointD{0, len});
-    d.line(p - PointD{len, 0}, p + PointD{len, 0});
+    d.line(p - PointD{0, len_}, p + PointD{0, len_});
+    d.line(p - PointD{len_, 0}, p + PointD{len_, 0});
   }
   std::optional<LabelText> GetLabel() const override {
     const PointD p = points[0];

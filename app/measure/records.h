@@ -40,7 +40,7 @@ LogFont from_qfont(const QFont&);
 
 // Coordinates far outside any image are brought nearer when they are read, so that sums of a few never overflow.
 constexpr int kFarthest = 1 << 28;
-constexpr int kLargest = 1000;  // of lines and letters: in a picture of 90 megapixels a line of 10 pixels is a thin one
+constexpr int kLargest = 1000;  // line width and size of letters that is read
 PointD read_point(platform::ByteReader&);
 void write_point(platform::ByteWriter&, PointD);  // in whole pixels
 LogPen read_pen(platform::ByteReader&);           // 16 bytes
