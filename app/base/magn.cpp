@@ -17,12 +17,12 @@ namespace {
 constexpr int kNameUnits = 32;
 constexpr size_t kEntryBytes = 104, kFileBytes = kMagnLimit * kEntryBytes + 4 + 16;
 
-// What a camera was used with last.
+// The setting with the magnification that a camera used last.
 Setting<QString> last_of(const std::string& camera) {
   return {"CameraMagnifications", camera};
 }
 
-// With its value: the name may have gone to another scale since.
+// A magnification as that setting has it, with its value: the name may have gone to another scale since.
 QString in_words(const MagnEntry& entry) {
   return QString::number(entry.pixelsPerMetre, 'g', 17) + ' ' + entry.name;
 }

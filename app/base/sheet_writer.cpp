@@ -84,7 +84,7 @@ QByteArray untie_pictures(const QByteArray& drawing) {
   return QString::fromUtf8(drawing).replace(tied, "<xdr:oneCellAnchor>\\1<xdr:ext\\3\\2</xdr:oneCellAnchor>").toUtf8();
 }
 
-// The library doesn't look whether what it writes arrives: on a full disk its files end anywhere.
+// Whether a part of the workbook is whole: the library doesn't notice a full disk.
 bool complete(const QByteArray& part, bool picture) {
   if (picture) return part.endsWith("IEND\xAE\x42\x60\x82");
   QXmlStreamReader xml(part);
@@ -202,10 +202,10 @@ void open_sheet(QWidget* parent, const QString& name, const Sheet& sheet) {
       folder.filePath(QString::fromStdString(platform::portable_file_name(name.toStdString())) + ".xlsx");
   if (!write_sheet(parent, path, sheet)) return;
   folder.setAutoRemove(false);
-  // Whoever goes on with it is asked where to save: this folder is not for long.
+  // Read-only, so that the spreadsheet program asks where to save: this folder is temporary.
   QFile::setPermissions(path, QFile::ReadOwner);
   const bool opened = QDesktopServices::openUrl(QUrl::fromLocalFile(path));
-  // Also then: many desktops say yes and find no program.
+  // In any case: many desktops report success though they find no program.
   if (auto* const frame = has_shell() ? qobject_cast<QMainWindow*>(shell().window()) : nullptr)
     frame->statusBar()->showMessage(format_text(lintavo_string("ids_sheet_path"), path), kPathShown);
   if (!opened) ui::ask(owner, format_text(lintavo_string("ids_noexcel"), path), ui::Ask::Warning);

@@ -47,7 +47,7 @@ class Circle final : public Shape {
     return m;
   }
 
-  // Behind the placed points comes the centre that follows from them.
+  // The placed points, then the centre where it is computed.
   std::vector<PointD> GetHandles() const override {
     std::vector<PointD> handles = Shape::GetHandles();
     if (const auto centre = computed_centre()) handles.push_back(*centre);
@@ -100,7 +100,7 @@ class Circle final : public Shape {
     d.pen(logpen);
     if (const auto a = arc()) return d.arc(a->ring.centre, a->ring.radius, a->from, a->sweep);
     const auto first = ring(0), second = ring(1);
-    if (GetKind() == kKindArc || !first) return d.polygon(points, false);  // not one yet
+    if (GetKind() == kKindArc || !first) return d.polygon(points, false);  // incomplete, or all on one line
     if (GetKind() == kKindAnnulus) {
       if (!second) return d.ellipse(first->centre, first->radius, first->radius);
       d.fill(bBrush, logbrush);
@@ -181,7 +181,7 @@ class Circle final : public Shape {
     return r ? std::optional(r->centre) : std::nullopt;
   }
 
-  // The way from one end to the other that passes the point between.
+  // The arc from one end to the other through the point between.
   std::optional<Arc> arc() const {
     const auto r = GetKind() == kKindArc ? ring(0) : std::nullopt;
     if (!r) return std::nullopt;

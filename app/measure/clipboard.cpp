@@ -10,7 +10,7 @@ namespace measure {
 namespace {
 
 const char* const kFormat = "application/x-ortelan-shapes";
-constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";  // with its zero, in front of the shapes
+constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";  // stands before the shapes, with its zero
 constexpr int kVersion = 6;
 
 }  // namespace

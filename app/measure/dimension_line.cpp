@@ -1,4 +1,4 @@
-// The dimension line: between two points, but drawn beside them, as far off as the third point says.
+// The dimension line: the distance of two points, drawn beside them, through a third one.
 #include <algorithm>
 #include <cfloat>
 
@@ -124,7 +124,7 @@ class DimensionLine final : public Shape {
  private:
   PointD a() const { return points[0]; }
   PointD b() const { return points[1]; }
-  // Both ends, carried across to the third point.
+  // The line as it is drawn: both points, moved across to the parallel through the third one.
   Line drawn() const {
     const PointD along = b() - a();
     return {foot(a(), points[2], along), foot(b(), points[2], along)};

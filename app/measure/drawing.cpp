@@ -15,7 +15,7 @@ namespace {
 
 constexpr double kHeadLength = 16;
 constexpr size_t kPieceEdges = 16;
-// A shape that shows more line than this, in view pixels, was not drawn by hand: it is painted plainly.
+// View pixels of line in sight. A shape with more was not drawn by hand, and is painted without antialiasing.
 constexpr double kCrowded = 200'000;
 constexpr double kMostInk = 1e8;  // pixels that its pen may cover
 
@@ -70,7 +70,7 @@ bool is_near(const QPainterPath& path, QPointF p, double reach) {
   return false;
 }
 
-// One outline around many crossing edges takes seconds to fill. So: a few edges at a time, and only those in sight.
+// Paints a few edges at a time, and only those in sight: one outline around many crossing edges takes seconds.
 void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
   QPen pen = painter.pen();
   const double width = pen.widthF();

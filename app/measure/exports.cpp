@@ -29,7 +29,7 @@ std::vector<ColumnType> visible_columns() {
 
 // ---- Tables
 
-// Scale bars and texts measure nothing.
+// The shapes in tables: scale bars and texts measure nothing.
 std::vector<const Shape*> measurements(const CLayer& layer) {
   std::vector<const Shape*> shapes;
   for (const auto& shape : layer.shapes) {
@@ -44,7 +44,7 @@ std::vector<const Shape*> measurements(const CLayerSet& set) {
   return shapes;
 }
 
-// Of the workbook and of the printed table: with the unit.
+// The title of a column in workbooks and printed tables, with its unit.
 QString sheet_title(ColumnType type, bool calibrated) {
   const QString title = measure_column_title(type);
   if (!g_layer_settings.DrawSize_Unit) return title;
@@ -53,7 +53,8 @@ QString sheet_title(ColumnType type, bool calibrated) {
   return title_with_unit(title, type == kColumnArea);
 }
 
-// Without the index column: the sheet's own row numbers take its place. Two values of one shape are a text.
+// The table of a workbook. The sheet's own row numbers take the place of the index column; two values of one shape are
+// a text.
 Sheet make_sheet(const std::vector<const Shape*>& shapes, bool calibrated) {
   Sheet sheet;
   sheet.rows.resize(shapes.size());

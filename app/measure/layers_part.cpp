@@ -53,7 +53,7 @@ void set_tool(Cmd tool) {
   if (has_shell()) shell().refresh_commands();
 }
 
-// The whole view, with its scroll bars.
+// The view with its scroll bars.
 QWidget* window_of(ViewHost& host) {
   auto* const area = qobject_cast<QAbstractScrollArea*>(host.widget()->parentWidget());
   return area ? area : host.widget();
@@ -389,7 +389,7 @@ std::vector<QStringList> LayersPart::print_rows() const {
 }
 
 std::vector<uint8_t> LayersPart::save(QPoint corner) const {
-  // What a dropped or deleted shape leaves behind is nobody's work: one layer without a name.
+  // A single empty layer without a name isn't stored: that is what a dropped or deleted shape leaves behind.
   const auto& layers = set_.layers();
   const bool nothing = layers.empty() || (layers.size() == 1 && layers[0]->name.isEmpty() && layers[0]->shapes.empty());
   if (nothing) return {};

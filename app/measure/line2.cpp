@@ -289,7 +289,7 @@ class Line2 final : public Shape {
   }
 
   PointD perpendicular_foot() const { return foot(segment(2).a, segment(0).a, segment(0).direction()); }
-  // From a line's nearer end to a point of it that lies outside.
+  // Draws a line from its nearer end to a point of it that lies outside.
   static void extend(Drawing& d, Line l, PointD p) {
     if (!reaches(l, p)) d.line(nearer_end(l, p), p);
   }
@@ -316,7 +316,7 @@ class Line2 final : public Shape {
     return std::abs(cross(u, between)) / length(u);
   }
 
-  // Across from the first line, where the user has put it, to the second.
+  // The marker of the distance: from the first line, at the place that the user has chosen, across to the second.
   Line distance_marker() const {
     const Line along = first_line(), target = second_line();
     const PointD d = along.direction(), by = labelOffset[kMarker];

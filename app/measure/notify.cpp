@@ -13,7 +13,7 @@ namespace {
 
 CLayerSet* g_active_layer_set = nullptr;
 
-// Not before the mouse is free and the shape complete: a pane that comes moves the picture.
+// Shows the properties pane as soon as the mouse is free and the shape complete: a pane that opens moves the picture.
 void show_properties() {
   static bool waiting = false;
   if (waiting) return;
@@ -25,7 +25,7 @@ void show_properties() {
   });
 }
 
-// What the rest of the program needs to know.
+// Tells the rest of the program.
 void tell_program(LayerNotifyCode code) {
   if (!has_shell()) return;
   if ((code == LN_SHAPES_ADDED || code == LN_SELECTION_NONEMPTY) && kAutoPane.read()) show_properties();

@@ -118,7 +118,8 @@ class Poly final : public Shape {
     const uint32_t count = in.u32();
     const bool small = type == kKindFreehand && version >= 6;
     if (count > kVertexLimit || in.left() < count * (small ? 4u : 8u)) return false;
-    // Curves store 16 bits; on larger images the frame, which has them all, tells what was cut off.
+    // Freehand curves store 16 bits of each coordinate. On larger images the bounds, which have all bits, tell the
+    // rest.
     const auto widened = [](int v, int low, int high) {
       const int turns = (low - v + 65535) >> 16;  // the fewest that bring it to the frame's start
       const int wide = v + turns * 65536;

@@ -1,4 +1,4 @@
-// What two points define: rectangle, ellipse, straight lines, arrow.
+// Shapes of two points: rectangle, ellipse, straight lines, arrow.
 #include <algorithm>
 
 #include "app/measure/settings.h"
@@ -81,7 +81,7 @@ class Rect final : public Shape {
           become(std::abs(d.x) < std::abs(d.y) ? RectVerticalLine : RectHorizontalLine);
         return;
       }
-      // It can't lie askew: its middle stays on the object, and its sides as they were measured.
+      // A box can't lie askew: its middle stays on the object, and its sides keep their lengths.
       const PointD from = middle(a(), b());
       const QPointF to = moved.map(QPointF(from.x, from.y));
       return Shape::Follow(QTransform(grown, 0, 0, grown, to.x() - grown * from.x, to.y() - grown * from.y));

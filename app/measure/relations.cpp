@@ -16,7 +16,7 @@ struct Side {
   }
 };
 
-// Numbers stand behind the caption: "Distance.1".
+// Adds a row. A number stands behind the caption: "Distance.1".
 void add(PropertyRows& rows, const char* caption, int number, const QString& text) {
   QString name = lintavo_string(caption);
   if (number) name += '.' + QString::number(number);

@@ -164,7 +164,7 @@ CTextDlg::CTextDlg(QWidget* parent, const QString& text) : Named(parent), text_(
   text_->moveCursor(QTextCursor::End);
   text_->setFocus();
   connect(text_, &QPlainTextEdit::textChanged, this, [this] {
-    // What is too much goes from before the cursor: the end of what was just typed or pasted.
+    // A text that is too long is cut before the cursor: there is the end of what was just typed or pasted.
     const qsizetype excess = stored_length(text_->toPlainText()) - kTextLimit;
     if (excess <= 0) return;
     QTextCursor cursor = text_->textCursor();

@@ -34,7 +34,7 @@ class ToolFilter final : public QObject {
 
   bool eventFilter(QObject* to, QEvent* event) override {
     if (!window_ || !to->isWidgetType()) return false;
-    // Message boxes and lists are no other work.
+    // Message boxes and open lists don't end the shape.
     if (QApplication::activeModalWidget() || QApplication::activePopupWidget()) return false;
     auto* const widget = static_cast<QWidget*>(to);
     const bool own = widget == window_ || window_->isAncestorOf(widget);
@@ -51,7 +51,8 @@ class ToolFilter final : public QObject {
   }
 
  private:
-  // Delete is the shape's, and letters are those of a text whose dialog isn't there yet.
+  // Keys that must run no command now: Delete drops the shape, and letters belong to a text whose dialog isn't open
+  // yet.
   static bool is_no_command(const QKeyEvent& key) {
     if (key.key() == Qt::Key_Delete) return true;
     const Shape* const shape = find_shape(g_shape);

@@ -82,7 +82,7 @@ std::span<const Tool> tools() {
 }
 
 const Tool* find_tool(int type, int sub_kind) {
-  // Kinds that share a record's form may have given it their own number.
+  // Records of these classes may have the number of any of their kinds.
   if (type == kKindPerpendicular) type = kKindParallel;
   if (type >= kKindArc && type <= kKindTwoCircles) type = kKindCircle;
   const auto find = [type](int sub) {

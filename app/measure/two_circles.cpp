@@ -32,7 +32,7 @@ class TwoCircles final : public Shape {
     return m;
   }
 
-  // Behind the placed points come the centres that follow from them. A centre takes its circle along.
+  // The placed points, then the centres where they are computed. A centre takes its circle along.
   std::vector<PointD> GetHandles() const override {
     std::vector<PointD> handles = Shape::GetHandles();
     for (const int i : computed_centres()) handles.push_back(ring(i)->centre);
@@ -94,7 +94,7 @@ class TwoCircles final : public Shape {
       const size_t first = static_cast<size_t>(i) * each();
       if (const auto r = ring(i)) {
         d.ellipse(r->centre, r->radius, r->radius);
-      } else if (first + 1 < points.size()) {  // not one yet
+      } else if (first + 1 < points.size()) {  // incomplete, or all on one line
         d.polygon(std::span(points).subspan(first, std::min(each(), points.size() - first)), false);
       }
     }

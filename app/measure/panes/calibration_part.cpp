@@ -23,7 +23,7 @@ double distance_to(const QLineF& line, QPointF p) {
   return QLineF(line.p1() + t * along, p).length();
 }
 
-// The part inside the box of the endless line through a point.
+// The part of the endless line through a point that lies inside the box.
 std::optional<QLineF> through(QPointF at, QPointF direction, const QRectF& box) {
   double first = -1e9, last = 1e9;
   const auto limit = [&](double from, double step, double low, double high) {
@@ -88,7 +88,7 @@ void CalibrationPart::keep_scale(const MagnEntry& entry) {
   host_.set_calibration(entry.pixelsPerMetre);
 }
 
-// Across the middle of what is seen, a tenth of it free on both sides.
+// The line begins across the middle of what is seen, with a tenth of it free on both sides.
 void CalibrationPart::ResetCalibrationLine() {
   const QRectF picture(QPointF(), QSizeF(host_.picture_size()));
   const QRectF seen = host_.map().to_image(QRectF(host_.widget()->rect())) & picture;

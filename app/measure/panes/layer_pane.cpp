@@ -119,7 +119,7 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
     if (row > 0) run(Remove, row);  // also for the current layer: it says why it stays
   });
   connect(list_, &QAbstractItemView::doubleClicked, this, [this](const QModelIndex& index) {
-    if (index.column() != kShown) run(Current, index.row());  // there it was two clicks on the box
+    if (index.column() != kShown) run(Current, index.row());  // that column has a box, which took both clicks
   });
   list_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(list_, &QWidget::customContextMenuRequested, this, &CLayerPane::open_menu);

@@ -1,4 +1,4 @@
-// What new shapes look like, by kind.
+// The options page with the defaults of new shapes, by kind.
 #include <QApplication>
 #include <QVBoxLayout>
 #include <algorithm>

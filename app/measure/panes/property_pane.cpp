@@ -48,7 +48,7 @@ void CPropertyPane::refresh(uint32_t) {
   show_coordinates();
 }
 
-// Two items for each point; a polygon has three: which vertex, and where that one lies.
+// Two items for each point. A polygon has three: the number of a vertex, and its place.
 void CPropertyPane::show_coordinates() {
   const CLayerSet* const set = active_layer_set();
   const Rect32 image = set ? set->imageBounds() : Rect32{};
