@@ -20,8 +20,6 @@ struct PackedDib::Block {
   int width = 0, height = 0, bits = 0;
   int entries = 0, colours = 0;  // of the table: stored, in use
   uint32_t fourcc = 0;
-  LevelScale levels;
-  PackedDib low_bits;
 
   uint8_t* header() const { return memory.get() + start; }
   uint8_t* table() const { return entries ? header() + sizeof(BitmapInfoHeader) : nullptr; }
@@ -94,7 +92,7 @@ PackedDib PackedDib::create(int width, int height, int bits) {
 }
 
 PackedDib PackedDib::create_like(const PackedDib& source, int width, int height) {
-  PackedDib image = source ? make(width, height, source.bits(), source.fourcc()) : source;
+  PackedDib image = create(width, height, source.bits());
   if (!image) return {};
   if (const Block& from = *source.block_; from.entries) {
     memcpy(image.block_->table(), from.table(), 4 * static_cast<size_t>(from.entries));
@@ -128,23 +126,15 @@ DibView PackedDib::view() const {
           block_->stride, block_->table(), block_->rows()};
 }
 
-bool PackedDib::make_own() {
-  if (!block_) return false;
-  if (block_->owners.load(std::memory_order_acquire) == 1) return true;
-  PackedDib own = make(block_->width, block_->height, block_->bits, block_->fourcc);
-  if (!own) return false;
-  copy_bytes(own.block_->header(), block_->header(), block_->size);
-  own.block_->colours = block_->colours;
-  own.block_->levels = block_->levels;
-  own.block_->low_bits = block_->low_bits;
-  *this = std::move(own);
-  return true;
-}
-
 DibEdit PackedDib::edit() {
-  if (!make_own()) return {};
-  block_->levels = {};
-  block_->low_bits = {};
+  if (!block_) return {};
+  if (block_->owners.load(std::memory_order_acquire) != 1) {
+    PackedDib own = make(block_->width, block_->height, block_->bits, block_->fourcc);
+    if (!own) return {};
+    copy_bytes(own.block_->header(), block_->header(), block_->size);
+    own.block_->colours = block_->colours;
+    *this = std::move(own);
+  }
   return {block_->width,  block_->height,  block_->bits,  block_->colours,
           block_->stride, block_->table(), block_->rows()};
 }
@@ -162,7 +152,7 @@ Point32 PackedDib::resolution() const {
 }
 
 void PackedDib::set_resolution(Point32 pixels_per_metre) {
-  if (!block_ || resolution() == pixels_per_metre || !make_own()) return;
+  if (!block_ || resolution() == pixels_per_metre || !edit().rows) return;
   BitmapInfoHeader header;
   memcpy(&header, block_->header(), sizeof header);
   header.biXPelsPerMeter = pixels_per_metre.x;
@@ -170,25 +160,8 @@ void PackedDib::set_resolution(Point32 pixels_per_metre) {
   memcpy(block_->header(), &header, sizeof header);
 }
 
-LevelScale PackedDib::level_scale() const {
-  if (!block_) return {};
-  return block_->low_bits && !block_->levels ? LevelScale{0, 65535} : block_->levels;
-}
-
-void PackedDib::set_level_scale(LevelScale levels) {
-  if (level_scale() != levels && make_own()) block_->levels = levels;
-}
-
-PackedDib PackedDib::low_bits() const {
-  return block_ ? block_->low_bits : PackedDib();
-}
-
-void PackedDib::set_low_bits(PackedDib low) {
-  if ((low || low_bits()) && make_own()) block_->low_bits = std::move(low);
-}
-
 void PackedDib::set_colours(int count) {
-  if (!block_ || count < 1 || count > block_->entries || count == block_->colours || !make_own()) return;
+  if (!block_ || count < 1 || count > block_->entries || count == block_->colours || !edit().rows) return;
   block_->colours = count;
   memset(block_->table() + 4 * count, 0, 4 * static_cast<size_t>(block_->entries - count));
 }

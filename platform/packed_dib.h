@@ -35,18 +35,6 @@ struct ImageShape {
   bool operator==(const ImageShape&) const = default;
 };
 
-// What the levels of a picture with deeper samples stand for: those of black (0) and white (255), and evenly between.
-struct LevelScale {
-  double black = 0, white = 0;
-  explicit operator bool() const { return black != white; }  // false: a level is nothing but a level
-  double count(double level) const { return black + level * (white - black) / 255; }
-  double level(double count) const { return (count - black) / (white - black) * 255; }
-  bool operator==(const LevelScale&) const = default;
-};
-
-// Of 16 bits, from one level of 8 to the next: white is 65535, and 255.
-constexpr int kSamplesPerLevel = 257;
-
 class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or a raw camera frame
  public:
   PackedDib() = default;
@@ -73,21 +61,12 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   int height() const;
   int bits() const;
   DibView view() const;  // to read
-  // To write: once, before the loop; dead as soon as the image is copied. Null view: no memory. Levels that are written
-  // anew stand for nothing any more, until somebody who knows better sets their scale.
-  DibEdit edit();
+  DibEdit edit();        // to write: once, before the loop; dead as soon as the image is copied. Null view: no memory
   std::span<const uint8_t> block() const;  // header, whole table and rows
   uint32_t fourcc() const;                 // 0: not a raw frame
   bool raw() const { return fourcc() != 0; }
   Point32 resolution() const;  // pixels per metre, 0: none
   void set_resolution(Point32 pixels_per_metre);
-  LevelScale level_scale() const;
-  void set_level_scale(LevelScale);
-  // Of a picture with 16 bits a sample, as a mean of many is: the lower 8 of each, in an image of the same form. The
-  // levels are the upper ones, and have the scale of 16 bits unless they are given another. Null: there are none. They
-  // go like the levels' scale. More may lie behind them in the same way: crops and turns take all along.
-  PackedDib low_bits() const;
-  void set_low_bits(PackedDib);
   // How many entries of the table are in use, 1 to all; those behind them become black. Nothing without a table.
   void set_colours(int count);
   bool shares_with(const PackedDib& other) const { return block_ == other.block_; }
@@ -96,17 +75,8 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   struct Block;
   explicit PackedDib(Block* block) : block_(block) {}
   static PackedDib make(int width, int height, int bits, uint32_t fourcc);
-  bool make_own();  // a block that nobody shares; false: no memory
   Block* block_ = nullptr;
 };
-
-// Of a panorama or focus stack of dim pictures: its levels have fractions, but stand for no samples. What lies behind
-// the lower bits remembers it when another range is chosen.
-constexpr LevelScale kPlainLevels{0, 255};
-inline bool has_plain_levels(const PackedDib& image) {
-  const PackedDib low = image.low_bits(), first = low.low_bits();
-  return low && (first ? first : image).level_scale() == kPlainLevels;
-}
 
 constexpr size_t dib_stride(int width, int bits) {
   return (static_cast<size_t>(width) * static_cast<size_t>(bits) + 31) / 32 * 4;

@@ -400,13 +400,6 @@ TEST(PackedDib, IsAValue) {
   a.set_resolution({100, 200});
   EXPECT_EQ(a.view().rows, place);  // the only owner writes in place
   EXPECT_EQ(a.resolution(), (Point32{100, 200}));
-  a.set_level_scale({100, 4095});
-  b = a;
-  b.set_resolution({300, 300});
-  EXPECT_EQ(b.level_scale().count(51), 899);
-  b.edit();  // whoever writes levels makes others of them
-  EXPECT_FALSE(b.level_scale());
-  EXPECT_TRUE(a.level_scale());
   for (const auto& [w, h, bits] : {std::tuple{0, 1, 8}, {1, -1, 8}, {1, 1, 16}, {INT32_MAX, INT32_MAX, 24}}) {
     EXPECT_FALSE(PackedDib::create(w, h, bits));
   }

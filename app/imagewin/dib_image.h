@@ -19,8 +19,4 @@ PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, con
 
 QRgb pixel_colour(const PackedDib&, Point32 from_top_left);   // black outside
 QString pixel_text(const PackedDib&, Point32 from_top_left);  // "R, G, B", or one number for a grey image
-// White is all that is brighter, too, unless it is the most that a sample can hold (4095).
-bool white_is_cut(const LevelScale&);
-// A level, or what it stands for, with as many digits as it can tell.
-QString level_text(const LevelScale&, double level);
-bool is_grey(const PackedDib&);  // a colour table without colours
+bool is_grey(const PackedDib&);                               // a colour table without colours

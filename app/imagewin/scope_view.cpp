@@ -156,11 +156,8 @@ void CScopeView::set_info(CaptureInfo info) {
 }
 bool CScopeView::image_modified() const {
   if (d->kind != Image) return false;
-  const auto differ = [](const PackedDib& a, const PackedDib& b) {
-    return !a.shares_with(b) && !std::ranges::equal(a.block(), b.block());
-  };
-  return d->changed || d->calibration != d->saved_calibration || differ(d->image, d->saved) ||
-         differ(d->image.low_bits(), d->saved.low_bits());
+  return d->changed || d->calibration != d->saved_calibration ||
+         (!d->image.shares_with(d->saved) && !std::ranges::equal(d->image.block(), d->saved.block()));
 }
 bool CScopeView::layers_modified() const {
   return save_layers() != d->saved_layers;

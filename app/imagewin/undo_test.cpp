@@ -127,13 +127,6 @@ TEST_F(UndoTest, a_picture_is_modified_while_it_differs_from_its_file) {
   view.set_modified();  // its file has become another window's, say
   step(1);
   EXPECT_TRUE(view.image_modified());
-  for (const int light : {7, 8}) {  // less than one of the levels that show
-    view.set_saved(true, true);
-    PackedDib faint = view.image();
-    faint.set_low_bits(plain(20, 20, light));
-    view.ReplaceImage(faint, "faint");
-    EXPECT_TRUE(view.image_modified());
-  }
 }
 
 TEST_F(UndoTest, the_window_closes_under_a_command) {

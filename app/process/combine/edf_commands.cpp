@@ -2,7 +2,6 @@
 
 #include <QStringList>
 #include <atomic>
-#include <new>
 #include <utility>
 
 #include "app/process/combine/edf_wizard.h"

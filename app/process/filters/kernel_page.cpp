@@ -3,7 +3,6 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <algorithm>
-#include <numeric>
 #include <utility>
 
 #include "app/process/filters/kernel_editor.h"
