@@ -253,20 +253,6 @@ TEST_F(Names, EachImageGoesToTheFolderOfItsDay) {
               folder.filePath(QString(day) + '/' + day + "000000.jpg"));
 }
 
-// Dialogs show what comes next, and change nothing by it.
-TEST_F(Names, TheNextFileIsToldBefore) {
-  for (int i = 0; i < 4; ++i) {
-    for (const int window : {0, 2}) {
-      const ImageToName image{.time = time, .layers = 100'000, .number = window};
-      const QString told = next_image(image_naming(folder.path()), image);
-      EXPECT_FALSE(QFileInfo::exists(told));
-      EXPECT_EQ(told, MakeCaptureFileName(folder.path(), image));
-      touch(told);
-    }
-  }
-  EXPECT_FALSE(QFileInfo::exists(QFileInfo(next_image(image_naming(folder.filePath("new")))).path()));
-}
-
 TEST_F(Names, SubFoldersOfTheAstronomyMode) {
   const std::vector<std::pair<QString, QString>> with_and_without{{"", ""},
                                                                   {"/M31", ""},

@@ -29,13 +29,14 @@ bool make_folder(const QString& folder) {
   return !folder.isEmpty() && QDir().mkpath(folder);
 }
 
-// In this folder, without its extension. last: number of the one before.
-QString recording_name(const QString& folder, const NamingChoices& by, int& last) {
-  const QString title = before(by.prefix);
-  if (by.name_format != NameFormat::Number)
-    return title + capture_time_text(by.name_format, QDateTime::currentDateTime());
+// Of the next recording in this folder, without its extension.
+QString recording_name(const QString& folder, const QString& extension) {
+  const QString title = before(kRecordTitle.read());
+  const NameFormat format = kRecordFormat.read();
+  if (format != NameFormat::Number) return title + capture_time_text(format, QDateTime::currentDateTime());
+  int& last = app().record_counter;
   do ++last;
-  while (QFileInfo::exists(join(folder, title + numbered_name(last) + '.' + by.extension)));
+  while (QFileInfo::exists(join(folder, title + numbered_name(last) + '.' + extension)));
   return title + numbered_name(last);
 }
 
@@ -141,40 +142,32 @@ QString target_of(const CaptureInfo& info) {
   return info.target ? QString::fromStdString(*info.target) : present_aim().target;
 }
 
-QString next_image(const NamingChoices& by, const ImageToName& image) {
+std::optional<QString> MakeCaptureFileName(const QString& base, const ImageToName& image) {
+  const NameFormat format = capture_name_format();
+  const QString stem = format == NameFormat::Number ? numbered_name(image.number ? image.number : next_image_number())
+                                                    : capture_time_text(format, image.time);
+  const QString type = image.raw ? format_extension(raw_format()) : GetSaveExtension(image.layers, image.size);
+  const QString folder = AppendCaptureSubfolder(base, capture_subfolder(), image.time, image.target);
+  if (base.isEmpty() || !make_folder(folder)) return {};
+  return free_path(join(folder, before(kPrefix.read()) + stem + '.' + type));
+}
+
+QString sample_path(const NamingChoices& by) {
   const QString stem = by.name_format == NameFormat::Number
-                           ? numbered_name(image.number ? image.number : app().image_counter + 1)
-                           : capture_time_text(by.name_format, image.time);
-  const QString type =
-      image.raw ? format_extension(raw_format()) : GetSaveExtension(image.layers, image.size, by.extension);
-  return free_path(join(AppendCaptureSubfolder(by.folder, by.subdir, image.time, image.target),
-                        before(by.prefix) + stem + '.' + type));
-}
-
-std::optional<QString> MakeCaptureFileName(const QString& base, ImageToName image) {
-  const NamingChoices by = image_naming(base);
-  if (!image.number && by.name_format == NameFormat::Number) image.number = next_image_number();
-  const QString path = next_image(by, image);
-  return !base.isEmpty() && make_folder(QFileInfo(path).path()) ? std::optional(path) : std::nullopt;
-}
-
-QString next_recording(const NamingChoices& by) {
-  const QString folder = AppendCaptureSubfolder(by.folder, by.subdir);
-  int last = app().record_counter;
-  return free_path(join(folder, recording_name(folder, by, last) + '.' + by.extension), 1);
+                           ? numbered_name(1)
+                           : capture_time_text(by.name_format, QDateTime::currentDateTime());
+  return join(AppendCaptureSubfolder(by.folder, by.subdir), before(by.prefix) + stem + '.' + by.extension);
 }
 
 std::optional<RecordPath> make_record_path(bool ask, QWidget* parent) {
   const QString folder = get_record_folder();
-  const NamingChoices by{.name_format = kRecordFormat.read(),
-                         .prefix = kRecordTitle.read(),
-                         .extension = kRecordExt.read() == RecordContainer::Ser ? "ser" : "avi"};
-  QString stem = recording_name(folder, by, app().record_counter);
+  const QString extension = kRecordExt.read() == RecordContainer::Ser ? "ser" : "avi";
+  QString stem = recording_name(folder, extension);
   if (ask && kRecordRename.read()) {
-    const auto typed = CRecordRenameDlg::ask_name(parent, stem, by.extension);
+    const auto typed = CRecordRenameDlg::ask_name(parent, stem, extension);
     if (!typed) return {};
     stem = safe(*typed);
   }
-  return RecordPath{free_path(join(folder, stem + '.' + by.extension), 1), kLimitTimeOn.read() ? kLimitTime.read() : 0,
+  return RecordPath{free_path(join(folder, stem + '.' + extension), 1), kLimitTimeOn.read() ? kLimitTime.read() : 0,
                     kLimitFrameOn.read() ? kLimitFrame.read() : 0};
 }

@@ -38,12 +38,14 @@ struct NamingChoices {
   QString prefix, extension;
 };
 NamingChoices image_naming(const QString& folder);  // the user's
+// Path of a file that is named by these choices, for dialogs.
+QString sample_path(const NamingChoices&);
 
 // The present one when it isn't known.
 QDateTime time_taken(const CaptureInfo&);
 QString target_of(const CaptureInfo&);
 
-// What the name of an image depends on, besides the choices.
+// What the name of an image depends on, besides the user's choices.
 struct ImageToName {
   QDateTime time = QDateTime::currentDateTime();  // when it was taken
   QSize size{};
@@ -55,11 +57,7 @@ struct ImageToName {
 
 // The path of a new image by the user's choices: a name that is taken gets "(2)". Its folder is made; nothing: it can't
 // be.
-std::optional<QString> MakeCaptureFileName(const QString& base, ImageToName);
-
-// For dialogs: the path of the next file, if it were named by these choices. Nothing is made, no number is used up.
-QString next_image(const NamingChoices&, const ImageToName& = {});
-QString next_recording(const NamingChoices&);
+std::optional<QString> MakeCaptureFileName(const QString& base, const ImageToName&);
 
 struct RecordPath {
   QString path;

@@ -153,8 +153,7 @@ TEST_F(AutoDialog, OkKeepsTheChoices) {
     control<QComboBox>(dialog, "name_format")->setCurrentIndex(4);
     type(dialog, "interval", "20");
     control<QCheckBox>(dialog, "limited")->setChecked(false);
-    auto* const sample = control<QLineEdit>(dialog, "sample");
-    EXPECT_TRUE(eventually([&] { return sample->text().endsWith("/cells-0001.tif"); }));
+    EXPECT_TRUE(control<QLineEdit>(dialog, "sample")->text().endsWith("/cells-0001.tif"));
     dialog.accept();
   }
   EXPECT_EQ(kPrefix.read(), "cells");

@@ -323,10 +323,6 @@ TEST_F(LiveWindow, ARawSnapBecomesAFile) {
   pane.format = kFormatRaw;
   LiveRun& live = open();
   dovrin_put_capture(live.handle(), kFormatRaw);
-  for (const bool deep : {true, false}) {
-    camera.put_Option(ZENTRIX_OPTION_BITDEPTH, deep);
-    EXPECT_TRUE(capture_bits_text().contains(deep ? "RAW: 12 bits" : "RAW: 8 bits"));
-  }
   frame();
   QDir(place.path()).mkdir("elsewhere");
   for (const char* name : {"elsewhere/a.fit", "a.dng"}) {

@@ -4,12 +4,10 @@
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QHBoxLayout>
-#include <QLabel>
 #include <QLineEdit>
 #include <QToolButton>
 
 #include "app/base/app_state.h"
-#include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 
@@ -17,8 +15,7 @@ QString capture_folder() {
   return get_capture_folder(g_astro_mode ? kAstroFolder : kAutoFolder);
 }
 
-NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, Next next, QWidget* parent)
-    : ui::Form(parent), next_(std::move(next)) {
+NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWidget* parent) : ui::Form(parent) {
   folder_ = add<QLineEdit>("folder", now.folder);
   folder_->setMinimumWidth(320);
   auto* const browse = add<QToolButton>("browse");
@@ -48,12 +45,9 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, Nex
   localise("IDD_NAMING");
   show_sample();
 
-  changed_.setSingleShot(true);
-  changed_.setInterval(200);  // ms: it looks into the folder, not at each letter
-  changed_.callOnTimeout([this] { show_sample(); });
   for (QComboBox* box : {subdir_, name_format_, type_})
     connect(box, &QComboBox::currentIndexChanged, this, &NamingBlock::show_sample);
-  for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, [this] { changed_.start(); });
+  for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, &NamingBlock::show_sample);
   connect(browse, &QToolButton::clicked, this, [this] {
     const QPointer<QLineEdit> folder = folder_;  // the window may close meanwhile
     const ui::FileAnswer answer =
@@ -62,25 +56,10 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, Nex
   });
 }
 
-QString capture_bits_text() {
-  const CameraContext& c = camera_context();
-  int deep = 0;
-  if (!c.camera.zentrix || failed(c.camera.zentrix->get_Option(ZENTRIX_OPTION_BITDEPTH, &deep)))
-    return lintavo_string("ids_capture_bits");
-  const int most = c.camera.zentrix->get_MaxBitDepth(), bits = deep ? most : 8;
-  return c.model.flags & ZENTRIX_FLAG_HIGHDEPTH && bits < most
-             ? format_text(lintavo_string("ids_capture_bits_more"), bits, most)
-             : format_text(lintavo_string("ids_capture_bits_now"), bits);
-}
-
 NamingBlock* NamingBlock::of_captures(bool raw, QWidget* parent) {
-  auto* const block = new NamingBlock(
-      image_naming(capture_folder()), raw ? list_raw_formats() : list_writable_formats(),
-      [](const NamingChoices& by) { return next_image(by); }, parent);
+  auto* const block =
+      new NamingBlock(image_naming(capture_folder()), raw ? list_raw_formats() : list_writable_formats(), parent);
   block->raw_ = raw;
-  auto* const rows = static_cast<QFormLayout*>(block->layout());
-  rows->addRow(new QLabel(capture_bits_text(), block));
-  rows->addRow(new QLabel(lintavo_string(g_astro_mode ? "ids_naming_stacks" : "ids_naming_shared"), block));
   return block;
 }
 
@@ -93,7 +72,7 @@ NamingChoices NamingBlock::choices() const {
 }
 
 void NamingBlock::show_sample() {
-  sample_->setText(next_(choices()));
+  sample_->setText(sample_path(choices()));
 }
 
 bool NamingBlock::check() {

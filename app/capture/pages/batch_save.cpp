@@ -13,10 +13,8 @@
 #include "ui/ask.h"
 #include "ui/modal.h"
 
-CBatchSaveDlg::CBatchSaveDlg(QWidget* parent, ImageToName first) : ui::Dialog(parent) {
-  naming_ = new NamingBlock(
-      image_naming(capture_folder()), list_writable_formats(),
-      [first](const NamingChoices& by) { return next_image(by, first); }, this);
+CBatchSaveDlg::CBatchSaveDlg(QWidget* parent) : ui::Dialog(parent) {
+  naming_ = NamingBlock::of_captures(false, this);
   auto* const rows = new QVBoxLayout(this);
   rows->addWidget(naming_);
   rows->addWidget(add_buttons());
@@ -43,10 +41,9 @@ std::vector<CScopeView*> unsaved_images() {
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
   const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());  // some may close while the user is asked
-  const auto first = std::ranges::find_if(views, [](const CScopeView* view) { return !view->has_file(); });
   QString folder;
-  if (first != views.end()) {
-    ui::Modal<CBatchSaveDlg> dialog(shell().window(), image_to_name(**first, (*first)->info()));
+  if (!std::ranges::all_of(views, &CScopeView::has_file)) {
+    ui::Modal<CBatchSaveDlg> dialog(shell().window());
     if (dialog.run() != QDialog::Accepted) return;
     folder = dialog->folder();
   }

@@ -6,12 +6,11 @@
 
 class CScopeView;
 class NamingBlock;
-struct ImageToName;
 
 // Folder and names of a batch. They stay the defaults of the next one.
 class CBatchSaveDlg : public ui::Dialog {
  public:
-  CBatchSaveDlg(QWidget* parent, ImageToName first);
+  explicit CBatchSaveDlg(QWidget* parent);
   QString folder() const;
   void accept() override;
 

@@ -142,8 +142,7 @@ TEST_F(AstronomyPages, KeepTheirChoices) {
   type(record, "seconds", "");  // not in use: not looked at
   control<QCheckBox>(record, "limit_frames")->setChecked(true);
   type(record, "frames", "15");
-  auto* const sample = control<QLineEdit>(record, "sample");
-  EXPECT_TRUE(eventually([&] { return sample->text() == place.filePath("videos/m31-0001.avi"); }));
+  EXPECT_EQ(control<QLineEdit>(record, "sample")->text(), place.filePath("videos/m31-0001.avi"));
   CBatchRecordDlg batch;
   type(batch, "number", "3");
   type(batch, "interval", "0");

@@ -3,18 +3,10 @@
 #include <QCheckBox>
 #include <QVBoxLayout>
 
-#include "app/base/shell.h"
 #include "app/capture/naming_block.h"
-#include "app/imagewin/save_image.h"
-#include "app/imagewin/scope_view.h"
 
 CQuickSavePage::CQuickSavePage() {
-  // The active picture is the next, unless it is saved.
-  const CScopeView* const view = shell().active_view();
-  const ImageToName image = view && view->modified() ? image_to_name(*view, view->info()) : ImageToName();
-  naming_ = new NamingBlock(
-      image_naming(get_capture_folder(kQuickSaveFolder)), list_writable_formats(),
-      [image](const NamingChoices& by) { return next_image(by, image); }, this);
+  naming_ = new NamingBlock(image_naming(get_capture_folder(kQuickSaveFolder)), list_writable_formats(), this);
   rename_ = add<QCheckBox>("rename");
   rename_->setChecked(kQuickRename.read());
   auto* const about = add<QLabel>("about");

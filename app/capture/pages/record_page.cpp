@@ -17,7 +17,7 @@ CRecordPage::CRecordPage() {
                              .name_format = kRecordFormat.read(),
                              .prefix = kRecordTitle.read(),
                              .extension = kContainers.value(static_cast<int>(kRecordExt.read()))},
-                            kContainers, next_recording, this);
+                            kContainers, this);
   rename_ = add<QCheckBox>("rename");
   limit_time_ = add<QCheckBox>("limit_time");
   seconds_ = add<ui::CountEdit>("seconds", kLimitTime.read(), kLimitTime.low, kLimitTime.high);
@@ -36,8 +36,6 @@ CRecordPage::CRecordPage() {
   rows->addWidget(seconds_, 2, 1);
   rows->addWidget(limit_frames_, 3, 0);
   rows->addWidget(frames_, 3, 1);
-  rows->addWidget(new QLabel(capture_bits_text(), this), 4, 0, 1, 3);
-  rows->addWidget(add<QLabel>("about"), 5, 0, 1, 3);
   rows->setColumnStretch(2, 1);
   localise("IDD_RECORD");
 
