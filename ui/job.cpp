@@ -1,6 +1,7 @@
 #include "ui/job.h"
 
 #include <QCloseEvent>
+#include <QDeadlineTimer>
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
@@ -69,11 +70,12 @@ class ProgressDialog : public Dialog {
     column->addWidget(bar);
     if (can_cancel) column->addWidget(add_buttons(QDialogButtonBox::Cancel));
     auto* const timer = new QTimer(this);
-    connect(timer, &QTimer::timeout, this, [this, bar, &worker] {
+    connect(timer, &QTimer::timeout, this, [this, bar, &worker, patience = QDeadlineTimer(1000)] {
       const int percent = job_.percent;
       bar->setRange(0, percent < 0 ? 0 : 100);
       bar->setValue(std::min(percent, 100));
-      if (worker.wait(0)) done(Accepted);
+      // Closed before the desktop has activated it, it would leave no window active: keys would do nothing.
+      if (worker.wait(0) && (isActiveWindow() || patience.hasExpired())) done(Accepted);
     });
     timer->start(30);
   }
