@@ -47,6 +47,7 @@ CTargetPage::CTargetPage() : names_(app().targets) {
   buttons->addWidget(remove_ = add_button("remove", [this] {
                        names_.removeAt(selected());
                        FillList(-1);
+                       set_modified();
                      }));
   buttons->addWidget(up_ = add_button("up", [this] { move_name(-1); }));
   buttons->addWidget(down_ = add_button("down", [this] { move_name(1); }));
@@ -68,7 +69,6 @@ void CTargetPage::FillList(int selection) {
   for (int i = 0; i < names_.size(); ++i) list_->add_row({QString::number(i + 1), names_[i]});
   if (selection >= 0) list_->set_current_row(selection);
   enable();
-  set_modified();
 }
 
 int CTargetPage::selected() const {
@@ -92,6 +92,7 @@ void CTargetPage::add_name() {
   names_ += name;
   FillList(selected());
   list_->scrollToBottom();
+  set_modified();
 }
 
 void CTargetPage::move_name(int by) {
@@ -99,6 +100,7 @@ void CTargetPage::move_name(int by) {
   if (to < 0 || to >= names_.size()) return;
   names_.swapItemsAt(from, to);
   FillList(to);
+  set_modified();
 }
 
 void CTargetPage::import_list() {
