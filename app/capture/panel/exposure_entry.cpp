@@ -40,8 +40,11 @@ ExposureEntry::ExposureEntry(QWidget* parent, uint32_t minimum, uint32_t maximum
   rows->addWidget(range);
   rows->addWidget(add_buttons());
   localise("IDD_EXPOSURETIME");
-  range->setText(format_text("%s: [%s, %s]", lintavo_string("ids_camerapane_range"),
-                             format_exposure_short(minimum * unit_), format_exposure_short(maximum * unit_)));
+  const auto text = [&](uint32_t time) {
+    return boxes_ ? format_exposure_short(time) : QString::number(time * unit_ / 1000.0, 'f', unit_ == 1 ? 3 : 0);
+  };
+  range->setText(format_text(boxes_ ? "%s: [%s, %s]" : "%s: [%s, %s] ms", lintavo_string("ids_camerapane_range"),
+                             text(minimum), text(maximum)));
 }
 
 std::optional<uint32_t> ExposureEntry::ParseTime() {
