@@ -84,9 +84,9 @@ class PaneHost {
   virtual void SetCamera() {}  // camera_context() is another one. Sizes may be unknown until Notice::VideoSize
   virtual void OnCameraFlags() {}  // the mask of camera_context() has changed
   virtual void OnNotice(Notice) {}
-  virtual void OnNetParamChanged(int /*id*/, int /*value*/) {}  // of a network camera, by whoever changed it
-  virtual void OnCameraEvent(uint32_t /*ZentrixEvent*/) {}      // of a camera of Zentrix
-  virtual void RefreshDeviceList() {}                           // device_list() has changed
+  virtual void OnNetParamChanged(int /*id*/) {}             // of a network camera, by whoever changed it
+  virtual void OnCameraEvent(uint32_t /*ZentrixEvent*/) {}  // of a camera of Zentrix
+  virtual void RefreshDeviceList() {}                       // device_list() has changed
 
   // What a snap takes: the format chosen in the group that the present device type shows.
   virtual DovrinFormat GetCaptureFormat() const { return kFormatRgb; }

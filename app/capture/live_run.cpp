@@ -182,7 +182,7 @@ void LiveRun::OnNewFrame() {
 void LiveRun::OnCameraEvent(uint32_t event, int value) {
   const SourceKind kind = source_.info().kind;
   if (kind == kSourceNetwork && static_cast<int>(event) != -1) {
-    return camera_pane().OnNetParamChanged(static_cast<int>(event), value);
+    return camera_pane().OnNetParamChanged(static_cast<int>(event));
   }
   if (kind != kSourceNetwork && static_cast<int>(event) == kEventFrameLost) {
     if (camera_pane().trigger().mode != TriggerMode::Video) camera_pane().OnFrameArrived(false);

@@ -83,15 +83,15 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   struct Pane : PaneHost {
     Pane() { set_camera_pane(this); }
     ~Pane() override { set_camera_pane(nullptr); }
-    void OnNetParamChanged(int id, int value) override { last = {id, value}; }
-    std::pair<int, int> last;
+    void OnNetParamChanged(int id) override { changed = id; }
+    int changed = 0;
   } pane;
   open_source({"qz1", "Network camera", kSourceNetwork});
   ASSERT_TRUE(eventually([&] { return run().handle() != 0; }));
   stream.send();
   stream.para(QUORLAN_PARA_AGAIN, 7, stream.ctx);
-  ASSERT_TRUE(eventually([&] { return run().snaps().CanCaptureImage() && pane.last.first; }));
-  EXPECT_EQ(pane.last, std::pair(2, 7));
+  ASSERT_TRUE(eventually([&] { return run().snaps().CanCaptureImage() && pane.changed; }));
+  EXPECT_EQ(pane.changed, QUORLAN_PARA_AGAIN);
 
   BitmapInfoHeader header;
   header.biWidth = 1000;

@@ -178,11 +178,11 @@ void CCameraPane::OnNotice(Notice notice) {
   SyncGroupStates();
 }
 
-void CCameraPane::OnNetParamChanged(int id, int value) {
-  if (port_) port_->event(id, value);
+void CCameraPane::OnNetParamChanged(int id) {
+  if (port_) port_->event(id);
 }
 void CCameraPane::OnCameraEvent(uint32_t event) {
-  if (port_) port_->event(static_cast<int>(event), 0);
+  if (port_) port_->event(static_cast<int>(event));
 }
 
 void CCameraPane::changed(P p, const CCameraBaseDlg* by) {

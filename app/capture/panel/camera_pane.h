@@ -28,7 +28,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   void SetCamera() override;
   void OnCameraFlags() override;
   void OnNotice(Notice) override;
-  void OnNetParamChanged(int id, int value) override;
+  void OnNetParamChanged(int id) override;
   void OnCameraEvent(uint32_t event) override;
   void RefreshDeviceList() override;
   DovrinFormat GetCaptureFormat() const override;

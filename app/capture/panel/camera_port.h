@@ -104,9 +104,9 @@ class CameraPort {
   virtual void write(P, V& /*v*/, int /*part*/, bool /*held*/) {}
   // Back to the defaults. Answers them, though a device may go on to look after the value by itself.
   virtual V reset(P);
-  virtual void released(P, const V&) {}             // for devices that take the last value in another way
-  virtual void event(int /*id*/, int /*value*/) {}  // what the live window heard from the camera
-  virtual void poll() {}                            // each second, for devices that tell nothing by themselves
+  virtual void released(P, const V&) {}  // for devices that take the last value in another way
+  virtual void event(int /*id*/) {}      // what the live window heard from the camera
+  virtual void poll() {}                 // each second, for devices that tell nothing by themselves
   virtual void frame_arrived() {}
 
   std::function<void(P)> changed = [](P) {};  // by the camera itself, or by somebody else: read again

@@ -253,7 +253,7 @@ class NativePort : public CameraPort {
   }
 
   // Events come by way of the live window: the camera is given no callback that would have to be taken back.
-  void event(int id, int) override {
+  void event(int id) override {
     switch (id) {
       case ZENTRIX_EVENT_EXPOSURE:
         changed(P::ExpoTime);

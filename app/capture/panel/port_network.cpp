@@ -121,7 +121,7 @@ class NetworkPort : public CameraPort {
     if (p == P::ExpoTime) v[1] = v[0];
   }
 
-  void event(int id, int) override {
+  void event(int id) override {
     if (!present(id)) return;
     for (const Para& para : kParas) {
       if (std::ranges::count(para.ids, id)) changed(para.prop);

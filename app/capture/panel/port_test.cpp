@@ -55,7 +55,7 @@ TEST_F(NativePortTest, ExposureShowsWhatTheCameraMakesOfIt) {
   write(P::ExpoTime, {57000});  // the same for the camera: nothing to count anew
   EXPECT_EQ(window.exposures, std::vector{50000u});
   camera.ExpoTime = 90000;  // automatic exposure
-  port->event(ZENTRIX_EVENT_EXPOSURE, 0);
+  port->event(ZENTRIX_EVENT_EXPOSURE);
   EXPECT_EQ(changed, (std::vector{P::ExpoTime, P::Gain}));
   ASSERT_TRUE(port->read(P::ExpoTime, v));
   EXPECT_EQ(v, (V{90000, 90000}));
@@ -196,7 +196,7 @@ TEST_F(NetworkPort, AGainThatIsAbsentIsNeverWritten) {
   control<QPushButton>(group, "defaults")->click();
   EXPECT_EQ(g_puts, (Puts{{21, 850}, {19, 300}, {21, 400}}));
   g_paras[QUORLAN_PARA_WBGAIN_B] = 77;
-  for (const int id : {-5, 0, 21, 1000}) shown_port->event(id, 77);
+  for (const int id : {-5, 0, 21, 1000}) shown_port->event(id);
   EXPECT_EQ(control<QSlider>(group, "blue")->value(), 77);
 }
 
