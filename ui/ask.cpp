@@ -3,15 +3,12 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QColorDialog>
-#include <QComboBox>
 #include <QCompleter>
-#include <QDateTime>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
-#include <QLocale>
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QStandardPaths>
@@ -34,14 +31,14 @@ QWidget* owner(QWidget* parent) {
   return QApplication::activeModalWidget() ? QApplication::activeModalWidget() : QApplication::activeWindow();
 }
 
-struct Look {
+struct Box {
   QMessageBox::Icon icon;
   QMessageBox::StandardButtons buttons;
   QMessageBox::StandardButton preset;
   Answer closed;
 };
 
-Look look(Ask kind) {
+Box box_of(Ask kind) {
   switch (kind) {
     case Ask::Plain:
       return {QMessageBox::NoIcon, QMessageBox::Ok, QMessageBox::Ok, Answer::Ok};
@@ -81,79 +78,57 @@ bool has_extension(const QString& name, const QStringList& filters) {
   return false;
 }
 
-// To save "film 1.5": Qt takes what stands behind a dot for an extension. It adds none then, and a choice of another
-// type puts that type's in its place.
+// Qt's own dialog. A Qt whose parts have other names shows it as it is.
 class FileDialog : public QFileDialog {
  public:
   using QFileDialog::QFileDialog;
 
-  void keep_names() {
-    edit_ = findChild<QLineEdit*>("fileNameEdit");
-    auto* const types = findChild<QComboBox*>("fileTypeCombo");
-    types->installEventFilter(this);
-    connect(types, &QComboBox::activated, this, [this] {
-      if (!has_extension(before_, nameFilters())) edit_->setText(before_);
+  void mend() {  // once all is set
+    name_ = findChild<QLineEdit*>("fileNameEdit");
+    list_ = findChild<QTreeView*>("treeView");
+    mended_ = name_ && list_ && name_->completer();
+    if (!mended_) return;
+    // Qt selects what a typed path names, and toggles it off at the next key. Until something else is selected it then
+    // overlooks rows of the same number in other folders: a folder on the way stayed selected, and was taken in place
+    // of what it holds. Not for the list itself, where Shift and a click change the last selection.
+    connect(name_, &QLineEdit::textChanged, this, [this] {
+      if (name_->hasFocus()) list_->selectionModel()->select(QItemSelection(), QItemSelectionModel::Select);
     });
-  }
-  bool eventFilter(QObject* types, QEvent* event) override {
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress ||
-        event->type() == QEvent::Wheel)
-      before_ = edit_->text();
-    return QFileDialog::eventFilter(types, event);
   }
 
  protected:
-  // Qt asks before it replaces a file, so it must know the whole name. Of `M31 8" SCT` it would take what stands behind
-  // the quote.
   void accept() override {
-    const QString name = edit_ ? edit_->text().trimmed().replace('"', "''") : QString();
-    const QString extension = first_extension(selectedNameFilter());
-    static const QRegularExpression home("^~(?=/|$)");
-    const bool file = !name.isEmpty() && !QFileInfo(directory(), QString(name).replace(home, QDir::homePath())).isDir();
-    const bool whole = extension.isEmpty() || has_extension(name, nameFilters());
-    if (file) edit_->setText(whole ? name : name_without_type(name, extension) + '.' + extension);
+    if (!mended_) return QFileDialog::accept();
+    if (acceptMode() == AcceptSave) complete_name();
     const QDir before = directory();
     QFileDialog::accept();
     if (!isVisible() || directory() == before) return;
     // A typed folder was entered. It stays selected unseen, and its files are proposed over the list of them.
-    findChild<QTreeView*>("treeView")->selectionModel()->clearSelection();
-    findChild<QLineEdit*>("fileNameEdit")->completer()->popup()->hide();
+    list_->selectionModel()->clearSelection();
+    name_->completer()->popup()->hide();
   }
 
  private:
-  QLineEdit* edit_ = nullptr;
-  QString before_;  // the name, before another type is chosen
+  // Qt asks before it replaces a file, so it must know the whole name. Of `M31 8" SCT` it would take what stands behind
+  // the quote.
+  void complete_name() {
+    const QString name = name_->text().trimmed().replace('"', "''");
+    static const QRegularExpression home("^~(?=/|$)");
+    if (name.isEmpty() || QFileInfo(directory(), QString(name).replace(home, QDir::homePath())).isDir()) return;
+    const QString extension = first_extension(selectedNameFilter());
+    const bool whole = extension.isEmpty() || has_extension(name, nameFilters());
+    name_->setText(whole ? name : name + '.' + extension);
+  }
+
+  QLineEdit* name_ = nullptr;
+  QTreeView* list_ = nullptr;
+  bool mended_ = false;
 };
-
-// Qt selects what a typed path names, and toggles it off at the next key. Until something else is selected it then
-// overlooks rows of the same number in other folders: a folder on the way stayed selected, and was taken in place of
-// what it holds. Not for the list itself, where Shift and a click change the last selection.
-void settle_typed_selection(QFileDialog& dialog) {
-  auto* const edit = dialog.findChild<QLineEdit*>("fileNameEdit");
-  QItemSelectionModel* const selected = dialog.findChild<QTreeView*>("treeView")->selectionModel();
-  QObject::connect(edit, &QLineEdit::textChanged, selected, [edit, selected] {
-    if (edit->hasFocus()) selected->select(QItemSelection(), QItemSelectionModel::Select);
-  });
-}
-
-// Qt's columns are too narrow for its own sizes and dates. Their place is taken from the types, which names tell too.
-void show_whole_dates(QFileDialog& dialog) {
-  auto* const files = dialog.findChild<QTreeView*>("treeView");
-  if (!files) return;
-  enum Column { Size = 1, Type, Date };
-  const auto widen = [files](Column column, const QString& text) {
-    const int width = files->fontMetrics().horizontalAdvance(text + "mm");
-    files->setColumnWidth(column, std::max(files->columnWidth(column), width));
-  };
-  widen(Size, "888.88 MiB");
-  widen(Date, QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
-  files->hideColumn(Type);
-}
 
 }  // namespace
 
 Answer ask(QWidget* parent, const QString& text, Ask kind, const QStringList& names) {
-  const Look wanted = look(kind);
+  const Box wanted = box_of(kind);
   if (installed) {
     installed->asked << text;
     if (installed->boxes.empty()) return wanted.closed;
@@ -200,17 +175,6 @@ QStringList qt_filters(const QString& filter) {
   return out;
 }
 
-QString name_without_type(const QString& typed, const QString& extension) {
-  // Not all that the desktop knows as pictures: "Sun.raw" and "M31.rgb" are names.
-  static const QStringList known =
-      QString("bmp jpg jpeg jpe png gif webp heic tif tiff dng fit fits fts ser zqf avi mp4 m4v mkv mov mpg wmv")
-          .split(' ');
-  const QFileInfo name(typed);
-  const bool type =
-      name.suffix().compare(extension, Qt::CaseInsensitive) == 0 || known.contains(name.suffix(), Qt::CaseInsensitive);
-  return type && !name.completeBaseName().isEmpty() ? typed.chopped(name.suffix().size() + 1) : typed;
-}
-
 // The folder used last may be gone, with the disk that it was on.
 QString file_folder() {
   const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
@@ -247,7 +211,6 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
                      : question.kind == FileQuestion::OpenSeveral ? QFileDialog::ExistingFiles
                                                                   : QFileDialog::ExistingFile);
   if (folder) dialog.setOption(QFileDialog::ShowDirsOnly);
-  if (save) dialog.keep_names();
   if (!filters.isEmpty()) {
     dialog.setNameFilters(filters);
     dialog.selectNameFilter(filters.value(question.filter_index, filters[0]));
@@ -261,8 +224,7 @@ FileAnswer choose_file(QWidget* parent, const FileQuestion& question) {
       grid->addWidget(question.options, grid->rowCount(), 0, 1, grid->columnCount());
     question.options->show();
   }
-  show_whole_dates(dialog);
-  settle_typed_selection(dialog);
+  dialog.mend();
   const QPointer<QWidget> options(question.options);
   const bool accepted = run.run() == QDialog::Accepted;
   if (options) options->setParent(nullptr);

@@ -43,9 +43,6 @@ struct FileAnswer {
 };
 // Save: a name that has no filter's extension gets that of the chosen one; replacing a file has been confirmed.
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question);
-// A name that is typed for a file of this type, without the type that a user may have put behind it: "film" for
-// "film.mp4" and "film.avi". "film 1.5" is all name.
-QString name_without_type(const QString& typed, const QString& extension);
 QString file_folder();  // where it begins with a bare name
 // The folder used last, which the application keeps from one session to the next.
 QString last_folder();

@@ -250,7 +250,7 @@ TEST(Ask, SaveDialog) {
     if (!dialog || !dialog->isVisible()) return;
     press.stop();
     EXPECT_TRUE(options.isVisible());
-    EXPECT_EQ(dialog->findChild<QLineEdit*>("fileNameEdit")->text(), "ui_test 8\" m3.1");
+    EXPECT_EQ(dialog->findChild<QLineEdit*>("fileNameEdit")->text(), "ui_test 8\" m31");
     auto* const types = dialog->findChild<QComboBox*>("fileTypeCombo");
     QTest::keyClick(types, Qt::Key_Down);
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
@@ -258,9 +258,9 @@ TEST(Ask, SaveDialog) {
   press.start(5);
   const ui::FileAnswer answer = ui::choose_file(nullptr, {.kind = ui::FileQuestion::Save,
                                                           .filter = "PNG|*.png|FITS|*.fit;*.fits||",
-                                                          .start = folder + "/ui_test 8\" m3.1",
+                                                          .start = folder + "/ui_test 8\" m31",
                                                           .options = &options});
-  EXPECT_EQ(answer.path(), QDir(folder).filePath("ui_test 8'' m3.1.fit"));
+  EXPECT_EQ(answer.path(), QDir(folder).filePath("ui_test 8'' m31.fit"));
   EXPECT_EQ(answer.filter_index, 1);
   EXPECT_EQ(options.parent(), nullptr);
 }

@@ -4,7 +4,6 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-#include "ui/ask.h"
 #include "ui/modal.h"
 
 CRecordRenameDlg::CRecordRenameDlg(QWidget* parent, const QString& proposed) : ui::Dialog(parent) {
@@ -25,5 +24,6 @@ QString CRecordRenameDlg::name() const {
 std::optional<QString> CRecordRenameDlg::ask_name(QWidget* parent, const QString& proposed, const QString& extension) {
   ui::Modal<CRecordRenameDlg> dialog(parent, proposed);
   if (dialog.run() != QDialog::Accepted) return {};
-  return ui::name_without_type(dialog->name(), extension);
+  const QString name = dialog->name(), type = '.' + extension;  // which the user may have typed, too
+  return name.size() > type.size() && name.endsWith(type, Qt::CaseInsensitive) ? name.chopped(type.size()) : name;
 }
