@@ -17,12 +17,12 @@ constexpr size_t kTag = 16, kProduct = 64, kHeader = kTag + kProduct, kCrc = 4;
 struct Move {
   uint16_t from, to, size;
 };
-struct Layout {
+struct Form {
   std::array<uint8_t, kTag> tag;
   uint16_t size;
   std::array<Move, 5> moves;  // into today's record; the rest of it is zero
 };
-constexpr Layout kLayouts[] = {
+constexpr Form kForms[] = {
     {{0xC5, 0xF5, 0x7D, 0x7B, 0xF3, 0xD0, 0x55, 0x4E, 0xBB, 0x74, 0xB8, 0xAD, 0x97, 0xEE, 0xB2, 0x88},
      416,
      {{{0, 0, 416}}}},
@@ -64,7 +64,7 @@ void pgt_set_name(PgtRecord& record, std::u16string_view name) {
 
 std::vector<uint8_t> pgt_build_blob(std::span<const PgtRecord> records, std::u16string_view product) {
   platform::ByteWriter blob;
-  blob.bytes(kLayouts[0].tag);
+  blob.bytes(kForms[0].tag);
   blob.text16(product.substr(0, kPgtProductUnits), kProduct / 2);
   blob.bytes({reinterpret_cast<const uint8_t*>(records.data()), records.size_bytes()});
   blob.u32(checksum(blob.data()));
@@ -73,23 +73,23 @@ std::vector<uint8_t> pgt_build_blob(std::span<const PgtRecord> records, std::u16
 
 int pgt_parse_blob(std::span<const uint8_t> blob, std::u16string_view product, std::vector<PgtRecord>& out) {
   if (blob.size() < kHeader + kCrc) return kPgtFormat;
-  const Layout* layout = std::ranges::find_if(
-      kLayouts, [&](const Layout& l) { return std::equal(l.tag.begin(), l.tag.end(), blob.begin()); });
-  if (layout == std::end(kLayouts)) return kPgtFormat;
+  const Form* form =
+      std::ranges::find_if(kForms, [&](const Form& l) { return std::equal(l.tag.begin(), l.tag.end(), blob.begin()); });
+  if (form == std::end(kForms)) return kPgtFormat;
 
   platform::ByteReader in(blob);
   in.skip(kTag);
   const std::u16string stored = in.text16(kProduct / 2);
   if (platform::until_zero(stored) != product.substr(0, kPgtProductUnits)) return kPgtProduct;
-  if (in.left() % layout->size != kCrc) return kPgtFormat;
+  if (in.left() % form->size != kCrc) return kPgtFormat;
   const std::span<const uint8_t> covered = blob.first(blob.size() - kCrc);
   if (platform::ByteReader(blob.last(kCrc)).u32() != checksum(covered)) return kPgtFormat;
 
   std::vector<PgtRecord> records;
   while (in.left() > kCrc) {
-    const std::span<const uint8_t> old = in.bytes(layout->size);
+    const std::span<const uint8_t> old = in.bytes(form->size);
     std::array<uint8_t, sizeof(PgtRecord)> bytes{};
-    for (const Move& m : layout->moves) std::copy_n(old.begin() + m.from, m.size, bytes.begin() + m.to);
+    for (const Move& m : form->moves) std::copy_n(old.begin() + m.from, m.size, bytes.begin() + m.to);
     records.push_back(std::bit_cast<PgtRecord>(bytes));
     records.back().name[kPgtNameUnits] = 0;
   }

@@ -131,7 +131,6 @@ void put_rate(const std::string& path, uint32_t rate) {
 
 // The comment of an AVI file, which people can read and players leave alone:
 // "Binning: 2 at 1024 x 768; Exposure: 0.04 s; Scale: 4096000 pixels per metre at 1024 x 768"
-// Older files have the scale alone.
 struct NoteRow {
   double FilmNote::*value;
   const char *key, *unit;

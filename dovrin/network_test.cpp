@@ -133,15 +133,9 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
   record("calibrated.avi", 8192000.1, 8192000.1);
   record("changed.avi", 8192000.1, 1000);
   record("uncalibrated.avi", 0, 0);
-  // As older versions have left them.
-  QFile file(folder.filePath("calibrated.avi")), old(folder.filePath("old.avi")), wild(folder.filePath("wild.avi"));
-  ASSERT_TRUE(file.open(QFile::ReadOnly) && old.open(QFile::WriteOnly) && wild.open(QFile::WriteOnly));
-  QByteArray film = file.readAll();
-  const qsizetype note = film.indexOf("Binning: "), scale = film.indexOf("Scale: ");
-  ASSERT_TRUE(0 < note && note < scale);
-  old.write(film.replace(note, scale - note, QByteArray(scale - note, ' ')));
-  old.close();
-  wild.write(film.replace("4096000.05", "4096000e99"));
+  QFile file(folder.filePath("calibrated.avi")), wild(folder.filePath("wild.avi"));
+  ASSERT_TRUE(file.open(QFile::ReadOnly) && wild.open(QFile::WriteOnly));
+  wild.write(file.readAll().replace("Binning: ", "Comment: ").replace("4096000.05", "4096000e99"));
   wild.close();
   const struct {
     const char* name;
@@ -149,7 +143,6 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
   } films[] = {{"calibrated.avi", 4096000.05, 500},
                {"changed.avi", 0, 500},
                {"uncalibrated.avi", 0, 500},
-               {"old.avi", 4096000.05, 1000},  // nothing tells its full size
                {"wild.avi", 0, 1000}};
   for (const auto& film : films) {
     SCOPED_TRACE(film.name);

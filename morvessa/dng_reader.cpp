@@ -10,19 +10,19 @@
 namespace morvessa::tiff_file {
 namespace {
 
-bool is_raw(const Layout& l) {
+bool is_raw(const SampleForm& l) {
   return l.photometric == PHOTOMETRIC_CFA || l.photometric == 34892;
 }
 
 // Many cameras keep the raw frame behind a small picture.
-bool find_raw(TIFF* tiff, Layout& layout) {
+bool find_raw(TIFF* tiff, SampleForm& layout) {
   uint16_t count = 0;
   uint64_t* offsets = nullptr;
   if (is_raw(layout)) return true;
   if (TIFFGetField(tiff, TIFFTAG_SUBIFD, &count, &offsets) != 1) return false;
   const std::vector<uint64_t> directories(offsets, offsets + count);
   for (const uint64_t offset : directories) {
-    Layout sub;
+    SampleForm sub;
     if (TIFFSetSubDirectory(tiff, offset) && read_layout(tiff, sub) && is_raw(sub)) return layout = sub, true;
   }
   return false;
@@ -37,7 +37,7 @@ std::span<const Value> values_of(TIFF* tiff, uint32_t tag) {
 }
 
 // The colours of the top-left cell, row by row; empty for other cells than those of 2 x 2.
-std::string raw_pattern(TIFF* tiff, const Layout& l) {
+std::string raw_pattern(TIFF* tiff, const SampleForm& l) {
   const uint16_t* cell = nullptr;
   const auto colours = values_of<uint8_t>(tiff, TIFFTAG_CFAPATTERN);
   if (TIFFGetField(tiff, TIFFTAG_CFAREPEATPATTERNDIM, &cell) != 1 || cell[0] != 2 || cell[1] != 2) return {};
@@ -58,7 +58,7 @@ std::array<float, 3> gains_of(TIFF* tiff) {
 }
 
 // gains: see gains_of; a frame without a mosaic has none.
-bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std::array<float, 3>& gains,
+bool read_raw(TIFF* tiff, const SampleForm& l, const std::string& pattern, const std::array<float, 3>& gains,
               PackedDib& image, std::string& error) {
   image = sample_frame(cfa_fourcc(pattern, l.height), l.width, l.height, l.bits);
   if (!image) return refuse(error, kNoMemory);
@@ -85,17 +85,17 @@ bool read_raw(TIFF* tiff, const Layout& l, const std::string& pattern, const std
 
 }  // namespace
 
-bool is_dng(TIFF* tiff, const Layout& l) {
+bool is_dng(TIFF* tiff, const SampleForm& l) {
   const uint8_t* version = nullptr;
   if (is_raw(l) || TIFFGetField(tiff, TIFFTAG_DNGVERSION, &version) != 1) return is_raw(l);
-  // Other programs, and former versions of this one, leave the version in pictures made of a raw frame.
+  // Other programs leave the version in pictures made of a raw frame.
   const uint64_t here = TIFFCurrentDirOffset(tiff);
-  Layout found = l;
+  SampleForm found = l;
   const bool raw = find_raw(tiff, found);
   return TIFFSetSubDirectory(tiff, here) && raw;
 }
 
-bool read_dng(TIFF* tiff, Layout l, ImageFile& file, std::string& error, const Want& want) {
+bool read_dng(TIFF* tiff, SampleForm l, ImageFile& file, std::string& error, const Want& want) {
   const std::array<float, 3> gains = gains_of(tiff);  // before the directory changes
   const int orientation = l.orientation;
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)

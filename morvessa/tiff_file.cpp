@@ -70,7 +70,7 @@ void Tiff::close() {
   handle = nullptr;
 }
 
-bool read_layout(TIFF* tiff, Layout& layout) {
+bool read_layout(TIFF* tiff, SampleForm& layout) {
   uint32_t width = 0, height = 0;
   TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width);
   TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height);
@@ -86,7 +86,7 @@ bool read_layout(TIFF* tiff, Layout& layout) {
   return TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &layout.photometric) == 1;
 }
 
-bool each_stretch(TIFF* tiff, const Layout& layout, const TakeStretch& take, uint16_t plane) {
+bool each_stretch(TIFF* tiff, const SampleForm& layout, const TakeStretch& take, uint16_t plane) {
   const bool tiled = TIFFIsTiled(tiff);
   const tmsize_t size = tiled ? TIFFTileSize(tiff) : TIFFScanlineSize(tiff);
   if (size <= 0 || static_cast<uint64_t>(size) > platform::memory_available() / 4) return false;

@@ -30,19 +30,19 @@ struct Tiff {
   TIFF* handle = nullptr;  // null: it could not be opened
 };
 
-struct Layout {
+struct SampleForm {
   int width = 0, height = 0;
   uint16_t bits = 1, samples = 1, format = SAMPLEFORMAT_UINT, planes = PLANARCONFIG_CONTIG, photometric = 0,
            orientation = ORIENTATION_TOPLEFT, compression = COMPRESSION_NONE;
 };
-bool read_layout(TIFF*, Layout&);  // of the current directory
+bool read_layout(TIFF*, SampleForm&);  // of the current directory
 
 // Calls `take` for every stretch of a row, y from the top. False: a part is missing or damaged.
 using TakeStretch = std::function<void(int y, int x, int count, const uint8_t* samples)>;
-bool each_stretch(TIFF*, const Layout&, const TakeStretch& take, uint16_t plane = 0);
+bool each_stretch(TIFF*, const SampleForm&, const TakeStretch& take, uint16_t plane = 0);
 
 // The raw frame of a DNG file. False without an `error`: the library refused it.
-bool is_dng(TIFF*, const Layout&);
-bool read_dng(TIFF*, Layout, ImageFile&, std::string& error, const Want&);
+bool is_dng(TIFF*, const SampleForm&);
+bool read_dng(TIFF*, SampleForm, ImageFile&, std::string& error, const Want&);
 
 }  // namespace morvessa::tiff_file

@@ -18,13 +18,13 @@ using namespace tiff_file;
 
 namespace {
 
-bool is_grey(const Layout& l) {
+bool is_grey(const SampleForm& l) {
   return l.photometric == PHOTOMETRIC_MINISBLACK || l.photometric == PHOTOMETRIC_MINISWHITE;
 }
-bool is_rgb(const Layout& l) {
+bool is_rgb(const SampleForm& l) {
   return l.photometric == PHOTOMETRIC_RGB && l.samples >= 3;
 }
-SampleType sample_type(const Layout& l) {
+SampleType sample_type(const SampleForm& l) {
   return {l.format == SAMPLEFORMAT_IEEEFP ? SampleType::Real
           : l.format == SAMPLEFORMAT_INT  ? SampleType::Signed
                                           : SampleType::Unsigned,
@@ -33,19 +33,19 @@ SampleType sample_type(const Layout& l) {
 
 // Grey, colour table and RGB of up to 8 bits come as they are, deeper grey and RGB, and those in planes, are brought to
 // 8 bits here; all else goes through the library's conversion.
-bool is_plain(const Layout& l) {
+bool is_plain(const SampleForm& l) {
   const bool table = l.photometric == PHOTOMETRIC_PALETTE && l.samples == 1;
   const bool whole = l.bits == 8 || ((l.bits == 1 || l.bits == 4) && l.samples == 1);
   return (is_grey(l) || table || is_rgb(l)) && whole && (l.planes == PLANARCONFIG_CONTIG || l.samples == 1) &&
          l.format == SAMPLEFORMAT_UINT;
 }
-bool is_deep(const Layout& l) {
+bool is_deep(const SampleForm& l) {
   return (is_grey(l) || is_rgb(l)) && l.samples >= 1 && l.format <= SAMPLEFORMAT_VOID && sample_type(l).readable() &&
          (l.bits > 8 || l.format == SAMPLEFORMAT_INT || (l.bits == 8 && l.planes == PLANARCONFIG_SEPARATE));
 }
 
 // What the sample behind the colours is: an opacity of either kind, or unspecified.
-uint16_t alpha_kind(TIFF* tiff, const Layout& l) {
+uint16_t alpha_kind(TIFF* tiff, const SampleForm& l) {
   uint16_t extras = 0, *kinds = nullptr;
   TIFFGetField(tiff, TIFFTAG_EXTRASAMPLES, &extras, &kinds);
   return extras > 0 && l.samples > (is_rgb(l) ? 3 : 1) ? kinds[0] : uint16_t{EXTRASAMPLE_UNSPECIFIED};
@@ -68,7 +68,7 @@ void read_table(TIFF* tiff, const DibEdit& to) {
   }
 }
 
-bool read_plain(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
+bool read_plain(TIFF* tiff, const SampleForm& l, PackedDib& image, std::string& error) {
   const int bits = l.photometric == PHOTOMETRIC_RGB ? 24 : l.bits;
   image = PackedDib::create(l.width, l.height, bits);
   if (!image) return refuse(error, kNoMemory);
@@ -94,7 +94,7 @@ bool read_plain(TIFF* tiff, const Layout& l, PackedDib& image, std::string& erro
 }
 
 // All colour samples, pixel by pixel in the file's order, and the opacities as bytes where `seen` has room for them.
-bool read_all(TIFF* tiff, const Layout& l, std::span<float> colours, std::span<uint8_t> seen) {
+bool read_all(TIFF* tiff, const SampleForm& l, std::span<float> colours, std::span<uint8_t> seen) {
   const size_t channels = is_rgb(l) ? 3 : 1, wanted = channels + !seen.empty();
   const size_t together = l.planes == PLANARCONFIG_SEPARATE ? 1 : l.samples;
   const SampleType type = sample_type(l);
@@ -120,15 +120,12 @@ bool read_all(TIFF* tiff, const Layout& l, std::span<float> colours, std::span<u
   return true;
 }
 
-SampleRange range_in_use(TIFF* tiff, const Layout& l, std::span<const float> samples) {
+SampleRange range_in_use(TIFF* tiff, const SampleForm& l, std::span<const float> samples) {
   if (l.bits > 16 || sample_type(l).kind != SampleType::Unsigned) return bright_range(samples);
   uint16_t most = 0;
   // Many writers put the largest value that the type can hold there, which tells nothing.
   const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
-  uint32_t size = 0;
-  const void* info = nullptr;  // deep pictures that former versions made fill 16 bits, however dark they are
-  const bool own = TIFFGetField(tiff, kInfoTag, &size, &info) == 1;
-  int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 || own ? l.bits : 0;
+  int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 ? l.bits : 0;
   const char* text = "";  // of microscopes, in XML
   constexpr std::string_view kBits = "SignificantBits=\"";
   if (!told && TIFFGetField(tiff, TIFFTAG_IMAGEDESCRIPTION, &text) == 1 && strstr(text, kBits.data()))
@@ -136,7 +133,7 @@ SampleRange range_in_use(TIFF* tiff, const Layout& l, std::span<const float> sam
   return range_of_depth(std::min<int>(shown_depth(declared, static_cast<unsigned>(std::ranges::max(samples))), l.bits));
 }
 
-bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
+bool read_deep(TIFF* tiff, const SampleForm& l, PackedDib& image, std::string& error) {
   const uint16_t alpha = alpha_kind(tiff, l);
   const size_t channels = is_rgb(l) ? 3 : 1, pixels = static_cast<size_t>(l.width) * static_cast<size_t>(l.height);
   const size_t count = pixels * channels;
@@ -164,7 +161,7 @@ bool read_deep(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error
   return true;
 }
 
-bool read_converted(TIFF* tiff, const Layout& l, PackedDib& image, std::string& error) {
+bool read_converted(TIFF* tiff, const SampleForm& l, PackedDib& image, std::string& error) {
   char reason[1024] = "";
   TIFFRGBAImage trial;
   if (!TIFFRGBAImageOK(tiff, reason) || !TIFFRGBAImageBegin(&trial, tiff, 1, reason))
@@ -192,7 +189,7 @@ bool read_converted(TIFF* tiff, const Layout& l, PackedDib& image, std::string& 
   return true;
 }
 
-bool read_picture(TIFF* tiff, const Layout& l, ImageFile& file, std::string& error, const Want& want) {
+bool read_picture(TIFF* tiff, const SampleForm& l, ImageFile& file, std::string& error, const Want& want) {
   const bool plain = is_plain(l), deep = is_deep(l);
   if (want.shape) {
     *want.shape = {l.width, l.height, is_rgb(l) ? 24 : plain ? l.bits : deep ? 8 : 24};
@@ -205,7 +202,7 @@ bool read_picture(TIFF* tiff, const Layout& l, ImageFile& file, std::string& err
 
 // Whether the file has anything that encode_tiff doesn't write: it writes one picture of 8 bits at most whose 0 is
 // black, the suite's own data, and how it was taken.
-bool holds_more(TIFF* tiff, const Layout& l, size_t file_size, Tags tags, const ImageFile& file) {
+bool holds_more(TIFF* tiff, const SampleForm& l, size_t file_size, Tags tags, const ImageFile& file) {
   constexpr uint16_t kPicture[] = {256, 257, 258, 259, 262, 273, 274,      277,     278,       279,
                                    282, 283, 284, 296, 317, 320, kExifTag, kGpsTag, kLayersTag};
   if (!tags.whole || !TIFFLastDirectory(tiff) || !is_plain(l) || l.photometric == PHOTOMETRIC_MINISWHITE ||
@@ -243,7 +240,7 @@ uint64_t find_picture(TIFF* tiff) {
   }
   const uint64_t place = TIFFCurrentDirOffset(tiff);
   char reason[1024];
-  Layout l;
+  SampleForm l;
   if (place == first || (is_picture(tiff) && read_layout(tiff, l) && TIFFIsCODECConfigured(l.compression) &&
                          (is_plain(l) || is_deep(l) || TIFFRGBAImageOK(tiff, reason))))
     return place;
@@ -269,7 +266,7 @@ bool decode_tiff(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   Memory memory;
   memory.in = bytes;
   const Tiff tiff(memory, "r");
-  Layout layout;
+  SampleForm layout;
   const auto fail = [&] {
     return error.empty() && refuse_logged(error, memory.ended ? kEndsEarly : kDamaged, memory.error);
   };

@@ -126,10 +126,10 @@ TEST(Settings, AFileThatCannotBeMadeKeepsItsNameAndReportsEveryWrite) {
   EXPECT_EXIT(_Exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-// A start while the disk is full, on files of this version and on older ones, whose journal needs room to be read.
+// A start while the disk is full.
 TEST(Settings, AStartOnAFullDiskKeepsThem) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto keeps = [](const std::string& journal) {
+  const auto keeps = [] {
     std::string folder = std::filesystem::temp_directory_path() / "settingsXXXXXX";
     const std::string file = mkdtemp(folder.data()) + std::string("/settings.db");
     setenv("PLATFORM_SETTINGS", file.c_str(), 1);
@@ -142,9 +142,9 @@ TEST(Settings, AStartOnAFullDiskKeepsThem) {
       return count;
     };
     if (fork() == 0) {  // a session that ends without closing the file
-      rows("PRAGMA journal_mode=" + journal +
-           ";CREATE TABLE settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
-           " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Number', 7)");
+      rows(
+          "CREATE TABLE settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
+          " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Number', 7)");
       _exit(0);
     }
     wait(nullptr);
@@ -160,8 +160,7 @@ TEST(Settings, AStartOnAFullDiskKeepsThem) {
     std::filesystem::remove_all(folder);
     return !read ? 1 : !refused ? 2 : !kept ? 3 : 0;
   };
-  EXPECT_EXIT(_exit(keeps("DELETE")), testing::ExitedWithCode(0), "");
-  EXPECT_EXIT(_exit(keeps("WAL")), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(_exit(keeps()), testing::ExitedWithCode(0), "");
 }
 
 TEST(Settings, WithoutMemoryAWriteFailsAndTheOldValueStays) {

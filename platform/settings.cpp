@@ -19,6 +19,11 @@ namespace {
 constexpr char kCopy[] = ".last";  // behind the file's name
 constexpr int kOpenFlags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
 
+// The settings file. Nobody waits for the disk, which may have a recording to write: that takes seconds at each changed
+// setting, so SQLite leaves the writing to the system. Three nets lie below that:
+// - A power failure may damage the file. Each start checks it, and takes the copy of the last start in its place.
+// - For a file that can't be opened or written there is a store in memory, with its values as far as they can be read.
+// - The application keeps what it has read and written (app/base/setting.h), also while the disk is full.
 class Store {
  public:
   Store() {
@@ -26,7 +31,7 @@ class Store {
     open();
   }
 
-  // One row, or none. Rows are small, so every call reads the file's own cache: no second copy that could differ.
+  // One row, or none.
   template <class Take>
   void read(const std::string& path, std::string_view name, int type, Take take) {
     const Lock lock(mutex_);
@@ -142,11 +147,7 @@ class Store {
         &sound, nullptr);
     if (checked != SQLITE_OK) return checked;
     if (!sound) return SQLITE_CORRUPT;
-    // Older files have a journal (WAL) that is not for file systems of a network, and needs room to be read.
-    // Nobody waits for the disk, which may have a recording to write: that takes seconds, at each changed setting. A
-    // power failure may damage the file then, so there is a copy.
     const int made = sqlite3_exec(db_,
-                                  "PRAGMA journal_mode=DELETE;"
                                   "PRAGMA synchronous=OFF;"
                                   "CREATE TABLE IF NOT EXISTS settings(path TEXT COLLATE NOCASE,"
                                   " name TEXT COLLATE NOCASE, value, PRIMARY KEY(path, name)) WITHOUT ROWID",
@@ -168,7 +169,7 @@ class Store {
       if (aside.empty()) break;
       if (error_.empty()) error_ = aside;
       // What belongs to the damaged file must not be taken for the new one's.
-      for (const char* more : {"-journal", "-wal", "-shm"}) rename((file_ + more).c_str(), (aside + more).c_str());
+      rename((file_ + "-journal").c_str(), (aside + "-journal").c_str());
       rename((file_ + kCopy).c_str(), file_.c_str());
       code = open_file(file_);
     }
@@ -202,7 +203,6 @@ class Store {
 
   // Into memory, as far as a file that can't be written can be read.
   void copy_values() REQUIRES(mutex_) {
-    execute("PRAGMA locking_mode=EXCLUSIVE");  // a file with the older journal is read without more room on the disk
     sqlite3_stmt* attach = nullptr;
     prepare("ATTACH ? AS file", attach);
     bind(attach, 1, file_);

@@ -54,11 +54,11 @@ PageSheet* SheetPage::sheet() const {
   return nullptr;
 }
 
-PageSheet::PageSheet(const QString& title, Look look, QWidget* parent) : QDialog(parent), look_(look) {
+PageSheet::PageSheet(const QString& title, Kind kind, QWidget* parent) : QDialog(parent), kind_(kind) {
   setWindowTitle(title);
   stack_ = new QStackedWidget;
   auto* const column = new QVBoxLayout(this);
-  if (look == Tabs) {
+  if (kind == Tabs) {
     tabs_ = new QTabBar;
     tabs_->setDrawBase(false);
     auto* const pane = new TabPane(tabs_);
@@ -74,7 +74,7 @@ PageSheet::PageSheet(const QString& title, Look look, QWidget* parent) : QDialog
     connect(tabs_, &QTabBar::currentChanged, pane, qOverload<>(&QWidget::update));
   } else {
     auto* const row = new QHBoxLayout;
-    if (look == List) {
+    if (kind == List) {
       list_ = new QListWidget;
       list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
       spread_rows(list_);
@@ -97,7 +97,7 @@ PageSheet::PageSheet(const QString& title, Look look, QWidget* parent) : QDialog
   }
 
   buttons_ = new QDialogButtonBox;
-  if (look == Wizard) {
+  if (kind == Wizard) {
     // One row in the order everybody knows, whatever the desktop does with the buttons of its dialogs.
     auto* const row = new QHBoxLayout;
     row->addWidget(buttons_);
@@ -154,7 +154,7 @@ int PageSheet::add(const QString& title, SheetPage* page) {
 
 int PageSheet::run(int first) {
   if (pages_.empty()) return Rejected;
-  if (look_ != Wizard) {  // the Tab key goes by the order of joining the window: the pages first
+  if (kind_ != Wizard) {  // the Tab key goes by the order of joining the window: the pages first
     buttons_->setParent(nullptr);
     layout()->addWidget(buttons_);
   }
@@ -197,7 +197,7 @@ void PageSheet::bring(int index) {
   }
   if (heading_) heading_->setText(entry.title);
   stack_->setCurrentIndex(index);
-  if (look_ == Wizard) {
+  if (kind_ == Wizard) {
     const bool more = entry.page->next_page() >= 0 || index + 1 < count();
     set_buttons(Back | (more ? Next : Finish));
   }
@@ -221,7 +221,7 @@ void PageSheet::watch(SheetPage* page) {
 }
 
 void PageSheet::set_buttons(int buttons) {
-  if (look_ != Wizard) return;
+  if (kind_ != Wizard) return;
   const QWidget* const focus = focusWidget();
   back_->setEnabled((buttons & Back) && !path_.empty());
   next_->setEnabled(buttons & Next);
@@ -265,7 +265,7 @@ void PageSheet::reject() {
 }
 
 void PageSheet::accept() {
-  if (apply_pages()) done(look_ == Wizard ? kFinished : static_cast<int>(Accepted));
+  if (apply_pages()) done(kind_ == Wizard ? kFinished : static_cast<int>(Accepted));
 }
 
 void PageSheet::go_next() {

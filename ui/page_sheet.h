@@ -43,11 +43,11 @@ class SheetPage : public Form {
 class PageSheet : public QDialog {
   Q_OBJECT
  public:
-  enum Look { Tabs, List, Wizard };
+  enum Kind { Tabs, List, Wizard };
   enum WizardButton { Back = 1, Next = 2, Finish = 4 };
   static constexpr int kFinished = Accepted + 1;  // what run() returns after Finish
 
-  PageSheet(const QString& title, Look look, QWidget* parent = nullptr);
+  PageSheet(const QString& title, Kind kind, QWidget* parent = nullptr);
 
   int add(const QString& title, SheetPage* page);  // key or text; returns its index. The sheet owns the page
   int run(int first = 0);                          // Accepted, Rejected or kFinished
@@ -80,7 +80,7 @@ class PageSheet : public QDialog {
   void go_next();
   void go_back();
 
-  const Look look_;
+  const Kind kind_;
   std::vector<Entry> pages_;
   std::vector<int> path_;  // pages behind Back
   QTabBar* tabs_ = nullptr;

@@ -202,7 +202,7 @@ void CLayerSet::RenameLayer(int index, const QString& name) {
   if (index < 0 || static_cast<size_t>(index) >= layers_.size()) return;
   layers_[static_cast<size_t>(index)]->name = name.left(kNameLimit);
   SetModified();
-  layer_notify(this, LN_LAYER_ADDED);
+  layer_notify(this, LN_LAYER_RENAMED);
 }
 
 void CLayerSet::SetCurrentLayer(int index) {

@@ -14,7 +14,8 @@ enum LayerNotifyCode : int {
   LN_SET_LOADED,  // stored layers replaced a set's
   LN_CALIBRATION,
   LN_IMAGE_BOUNDS,
-  LN_LAYER_ADDED,  // or has another name
+  LN_LAYER_ADDED,
+  LN_LAYER_RENAMED,
   LN_LAYER_REMOVED,
   LN_LAYER_VISIBILITY,
   LN_CURRENT_LAYER,

@@ -190,8 +190,8 @@ void CLayerPane::update_buttons() {
 }
 
 void CLayerPane::refresh(uint32_t codes) {
-  constexpr uint32_t kLayers =
-      kAnew | bit(LN_LAYER_ADDED) | bit(LN_LAYER_REMOVED) | bit(LN_LAYER_VISIBILITY) | bit(LN_CURRENT_LAYER);
+  constexpr uint32_t kLayers = kAnew | bit(LN_LAYER_ADDED) | bit(LN_LAYER_RENAMED) | bit(LN_LAYER_REMOVED) |
+                               bit(LN_LAYER_VISIBILITY) | bit(LN_CURRENT_LAYER);
   if (!(codes & kLayers)) return;
   if (codes & (kAnew | bit(LN_LAYER_REMOVED))) {
     list_->rows().rebuild();

@@ -12,11 +12,11 @@
 
 namespace {
 
-template <class Layout>
-Layout* add_part(QBoxLayout* to) {
+template <class Box>
+Box* add_part(QBoxLayout* to) {
   auto* const part = new QWidget;
   to->addWidget(part);
-  auto* const inside = new Layout(part);
+  auto* const inside = new Box(part);
   inside->setContentsMargins(0, 0, 0, 0);
   return inside;
 }
