@@ -105,7 +105,8 @@ CMainFrame::CMainFrame(std::span<const Module* const> modules) : modules_(module
   status_ = new StatusBar(this);
   setStatusBar(status_);
   status_->clicked = [this](StatusPane pane) {
-    if (CScopeView* const view = active_view()) view->for_parts([pane](ViewPart& part) { part.status_clicked(pane); });
+    CScopeView* const view = active_view();
+    if (ViewSource* const source = view ? view->source() : nullptr) source->status_clicked(pane);
   };
   connect(&units(), &Units::changed, this, &CMainFrame::refresh_boxes);
   connect(&magnifications(), &Magnifications::changed, this, &CMainFrame::refresh_boxes);
@@ -325,10 +326,10 @@ CScopeFrame* CMainFrame::new_frame(Where kind) {
   return frame;
 }
 
-CScopeView* CMainFrame::open_image(NewImage image) {
+CScopeView* CMainFrame::open_image(ImageFile picture, const NewWindow& window) {
   CScopeFrame* frame = new_frame(Image);
   if (!frame) return nullptr;
-  frame->view().SetImage(std::move(image));
+  frame->view().SetImage(std::move(picture), window);
   frame->fit_window();
   return &frame->view();
 }
@@ -507,7 +508,7 @@ bool CMainFrame::ask_close() {
   while (CScopeView* const view = next()) {
     agreed.push_back(view);
     if (!view->frame()->ask_close()) return false;
-    view->for_parts([](ViewPart& part) { part.program_may_end(); });
+    if (ViewSource* const source = view->source()) source->program_may_end();
   }
   return true;
 }

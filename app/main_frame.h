@@ -37,7 +37,7 @@ class CMainFrame : public QMainWindow, public Shell {
   std::span<const Module* const> modules() const { return modules_; }
 
   // Shell
-  CScopeView* open_image(NewImage) override;
+  CScopeView* open_image(ImageFile, const NewWindow& = {}) override;
   CScopeFrame* new_frame(Where kind) override;
   QWidget* new_child(Where kind, QWidget* content, const QString& title) override;
   std::vector<CScopeView*> views() const override;

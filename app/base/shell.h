@@ -103,8 +103,9 @@ struct Module {
 class Shell {
  public:
   virtual ~Shell() = default;
-  virtual CScopeView* open_image(NewImage) = 0;    // the one way to a new image window; null: no memory, or full screen
-  virtual CScopeFrame* new_frame(Where kind) = 0;  // Image, Live, Playback or Ser
+  // The one way to a new image window; null: no memory, or full screen.
+  virtual CScopeView* open_image(ImageFile, const NewWindow& = {}) = 0;
+  virtual CScopeFrame* new_frame(Where kind) = 0;                                      // Image, Live, Playback or Ser
   virtual QWidget* new_child(Where kind, QWidget* content, const QString& title) = 0;  // Browser or Gallery
   virtual std::vector<CScopeView*> views() const = 0;  // open image windows of every kind, in opening order
   virtual CScopeView* active_view() const = 0;

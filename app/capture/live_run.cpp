@@ -250,13 +250,9 @@ void LiveRun::seek(int percent) {
   tick();
 }
 
-bool LiveRun::grab(PackedDib& frame, CaptureInfo& info, Point32& place) {
+TakenPicture LiveRun::grab() {
   source_.tell_if_lost();
-  LiveFrame taken = source_.grab(kFormatRgb);
-  place = {taken.area.x(), taken.area.y()};
-  info = std::move(taken.info);
-  frame = std::move(taken.image);
-  return bool(frame);
+  return source_.grab(kFormatRgb);
 }
 
 void LiveRun::show_rect(CameraRect which, bool on) {

@@ -22,7 +22,11 @@
 class CScopeFrame;
 class KeepAwake;
 
-class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost, private CameraListener {
+class LiveRun final : public ViewPart,
+                      public ViewSource,
+                      public ui::MessageTarget,
+                      public LiveHost,
+                      private CameraListener {
  public:
   explicit LiveRun(CScopeView&);  // of a live or playback window
   ~LiveRun() override;
@@ -42,14 +46,16 @@ class LiveRun final : public ViewPart, public ui::MessageTarget, public LiveHost
   // ---- ViewPart
   void activated() override { update_status(); }
   void image_changed(const ImageChange&) override;
-  void status_clicked(StatusPane) override;
-  std::optional<double> can_calibrate() override { return source_.can_calibrate(); }
+  void full_screen_ended() override { snaps_.open_kept(); }
+
+  // ---- ViewSource
   bool can_grab() const override { return snaps_.CanCaptureImage(); }
-  bool grab(PackedDib&, CaptureInfo&, Point32& place) override;
+  TakenPicture grab() override;
+  std::optional<double> can_calibrate() const override { return source_.can_calibrate(); }
+  void status_clicked(StatusPane) override;
   void program_may_end() override {
     if (running()) snaps_.keep_stack();  // else it has ended with its source
   }
-  void full_screen_ended() override { snaps_.open_kept(); }
 
   // ---- LiveHost
   void exposure_changed(uint32_t microseconds) override { status_.exposure_changed(microseconds); }

@@ -207,7 +207,7 @@ QString LiveSource::why_none(DovrinFormat format, bool still) const {
   return lintavo_string(shown ? "ids_snap_noraw" : "ids_snap_failed");
 }
 
-LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const {
+TakenPicture LiveSource::grab(DovrinFormat format, bool still, bool selected) const {
   const QSize live = geometry_.live_image();
   QRect part = selected && format != kFormatRaw ? captured_part(view_.selection(), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
@@ -220,6 +220,6 @@ LiveFrame LiveSource::grab(DovrinFormat format, bool still, bool selected) const
   PackedDib image = dovrin_grabber(handle_, format, still, part, place, &facts);
   if (!image) return {};
   if (image.resolution() != Point32{}) image.set_resolution({});
-  if (part.isEmpty()) part = {0, 0, image.width(), image.height()};
-  return {std::move(image), read_capture_info(facts), facts.calibration, part};
+  return {{.image = std::move(image), .info = read_capture_info(facts), .calibration = facts.calibration},
+          {part.x(), part.y()}};
 }

@@ -109,7 +109,7 @@ void Series::sequence_frame(bool saved) {
 }
 
 bool Series::save(DovrinFormat format) {
-  const LiveFrame frame = source_.grab(format);
+  const ImageFile frame = source_.grab(format);
   QString error = source_.why_none(format);
   if (frame.image && writer_.save(capture_folder(), frame, error)) return true;
   failed(error);

@@ -11,7 +11,7 @@ bool SeriesWriter::full() const {
   return tasks_.size() >= kMostTasks;
 }
 
-bool SeriesWriter::save(const QString& folder, const LiveFrame& frame, QString& error) {
+bool SeriesWriter::save(const QString& folder, const ImageFile& frame, QString& error) {
   const PackedDib& image = frame.image;
   const auto path = MakeCaptureFileName(
       folder, {.size = {image.width(), image.height()}, .raw = image.raw(), .target = target_of(frame.info)});
@@ -19,10 +19,7 @@ bool SeriesWriter::save(const QString& folder, const LiveFrame& frame, QString& 
     error = folder;
     return false;
   }
-  Task task{*path, {}, save_options()};
-  task.file.image = image;
-  task.file.info = frame.info;
-  task.file.calibration = frame.calibration;
+  Task task{*path, frame, save_options()};
   platform::Lock lock(mutex_);
   while (tasks_.size() >= kMostTasks) changed_.wait(lock);
   tasks_.push_back(std::move(task));

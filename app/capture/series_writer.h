@@ -18,7 +18,7 @@ class SeriesWriter {
 
   bool full() const;  // save() would wait
   // Into a new file in this folder, which appears when it is whole. False: error tells why there can be none.
-  bool save(const QString& folder, const LiveFrame&, QString& error);
+  bool save(const QString& folder, const ImageFile&, QString& error);
   QString take_error();  // why an image could not be saved since the last call; empty: all could
   void finish();         // returns when all are saved
 

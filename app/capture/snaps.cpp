@@ -73,7 +73,7 @@ void Snaps::no_still() {
 }
 
 void Snaps::take(bool still, DovrinFormat format) {
-  LiveFrame frame = source_.grab(format, still);
+  TakenPicture frame = source_.grab(format, still);
   SetCameraFlag(false, kFlagSnapPending);  // before a dialog opens
   if (!frame.image) {
     ui::ask(&source_.view(), source_.why_none(format, still), ui::Ask::Error);
@@ -86,11 +86,10 @@ void Snaps::take(bool still, DovrinFormat format) {
 
 // Opens a snap in a new image window: with grid and measurements, if the settings say so, and with the live view's zoom
 // unless it is a still.
-void Snaps::open(LiveFrame frame, bool still) {
+void Snaps::open(TakenPicture frame, bool still) {
   const CScopeView& live = source_.view();
   const QSize live_size = source_.geometry().live_image();
   const QRectF place = still ? source_.live_in_still() : QRectF(QPointF(), QSizeF(live_size));
-  NewImage snap{.info = frame.info, .calibration = frame.calibration};
   if (kSnapWithGrid.read()) {
     std::optional<GridPart::Enlarged> enlarged;
     if (still && !place.isEmpty()) {
@@ -98,18 +97,14 @@ void Snaps::open(LiveFrame frame, bool still) {
                   .size = dovrin_still_size(source_.handle()),
                   .picture = place.topLeft().toPoint()};
     }
-    if (const GridPart* grid = live.part<GridPart>())
-      grid->DrawGridOnFrame(frame.image, {frame.area.x(), frame.area.y()}, enlarged);
+    if (const GridPart* grid = live.part<GridPart>()) grid->DrawGridOnFrame(frame.image, frame.place, enlarged);
   }
-  snap.image = std::move(frame.image);
-  if (!still) snap.zoom = live.chosen_zoom();
-  if (!g_astro_mode && kSnapWithMeasurements.read() && !place.isEmpty()) snap.layers = live.save_layers();
-  const bool layers = !snap.layers.empty();
-  CScopeView* const view = shell().open_image(std::move(snap));
-  if (!view || !layers) return;
+  if (!g_astro_mode && kSnapWithMeasurements.read() && !place.isEmpty()) frame.layers = live.save_layers();
+  CScopeView* const view = shell().open_image(frame, {.zoom = still ? Zoom() : live.chosen_zoom()});
+  if (!view || frame.layers.empty()) return;
   view->set_calibration(frame.calibration);  // they brought that of the live picture
   // The shapes stay on what they measure.
-  const QPointF corner = place.topLeft() - frame.area.topLeft();
+  const QPointF corner = place.topLeft() - QPointF(frame.place.x, frame.place.y);
   view->tell_parts({.size = true,
                     .moved = QTransform(place.width() / live_size.width(), 0, 0, place.height() / live_size.height(),
                                         corner.x(), corner.y())});
@@ -117,21 +112,21 @@ void Snaps::open(LiveFrame frame, bool still) {
 
 void Snaps::keep_stack() {
   if (!dovrin_fstacked(source_.handle())) return;
-  LiveFrame stack = source_.grab(kFormatRgb, false, false);
+  const ImageFile stack = source_.grab(kFormatRgb, false, false);
   const auto shows_it = [&](const CScopeView* view) {
     return std::ranges::equal(view->image().block(), stack.image.block());
   };
   if (!stack.image || std::ranges::any_of(shell().views(), shows_it)) return;
-  kept_.push_back({.image = std::move(stack.image), .info = std::move(stack.info), .calibration = stack.calibration});
+  kept_.push_back(stack);
   if (!g_full_screen) open_kept();
 }
 
 void Snaps::open_kept() {
-  for (NewImage& stack : std::exchange(kept_, {})) shell().open_image(std::move(stack));
+  for (ImageFile& stack : std::exchange(kept_, {})) shell().open_image(std::move(stack));
 }
 
 // A raw frame opens in no window: the user names its file at once.
-void Snaps::save_raw(const LiveFrame& frame) {
+void Snaps::save_raw(const ImageFile& frame) {
   const QString last = kRawFolder.read(), folder = QFileInfo(last).isDir() ? last : capture_folder();
   const QString name =
       capture_time_text(NameFormat::Time, time_taken(frame.info)) + '.' + format_extension(raw_format());
@@ -139,11 +134,7 @@ void Snaps::save_raw(const LiveFrame& frame) {
   CSaveDlg dialog(parent, free_path(folder + '/' + name), save_options(), {raw_format()});
   if (!dialog.exec()) return;
   kRawFolder.write(QFileInfo(dialog.path()).path());
-  ImageFile file;
-  file.image = frame.image;
-  file.info = frame.info;
-  file.calibration = frame.calibration;
   std::string error;
-  if (write_image_file(parent, dialog.path(), file, dialog.options(), error)) return;
+  if (write_image_file(parent, dialog.path(), frame, dialog.options(), error)) return;
   ui::ask(parent, lintavo_string("ids_savefilefail3") + '\n' + QString::fromStdString(error), ui::Ask::Error);
 }

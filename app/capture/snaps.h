@@ -23,10 +23,10 @@ class Snaps {
   DovrinFormat format() const;
   bool takes_still() const;
   void no_still();
-  void open(LiveFrame, bool still);
-  static void save_raw(const LiveFrame&);
+  void open(TakenPicture, bool still);
+  static void save_raw(const ImageFile&);
 
   const LiveSource& source_;
   const platform::WindowId messages_;
-  std::vector<NewImage> kept_;  // stacks that wait for the end of full screen
+  std::vector<ImageFile> kept_;  // stacks that wait for the end of full screen
 };

@@ -35,6 +35,7 @@
 #include "app/imagewin/selection_part.h"
 #include "app/imagewin/ser_part.h"
 #include "app/imagewin/testing_shell.h"
+#include "app/imagewin/testing_source.h"
 #include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -289,13 +290,8 @@ TEST_F(FileTest, names_tell_when_the_picture_was_taken) {
 }
 
 TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
-  struct Camera : ViewPart {
-    bool can_grab() const override { return true; }
-    bool grab(PackedDib& frame, CaptureInfo&, Point32& place) override {
-      frame = plain(8, 6, 50);
-      place = {30, 10};
-      return true;
-    }
+  struct Camera : FakeSource {
+    TakenPicture grab() override { return {{.image = plain(8, 6, 50)}, {30, 10}}; }
   };
   CScopeView& view = shell.new_frame(Live)->view();
   view.set_picture({100, 50}, [](QPainter&, const ViewMap&) {});
@@ -308,12 +304,9 @@ TEST_F(FileTest, shapes_follow_the_selection_of_a_live_picture) {
 }
 
 TEST_F(FileTest, the_frame_that_was_shown_is_saved_however_long_its_name_takes) {
-  struct Film : ViewPart {
-    bool can_grab() const override { return true; }
-    bool grab(PackedDib& frame, CaptureInfo& info, Point32&) override {
-      frame = plain(8, 6, ++shown);
-      info.date_original = "2024-03-05T06:07:08";
-      return true;
+  struct Film : FakeSource {
+    TakenPicture grab() override {
+      return {{.image = plain(8, 6, ++shown), .info = {.date_original = "2024-03-05T06:07:08"}}, {}};
     }
     uint8_t shown = 11;
   };
@@ -491,7 +484,7 @@ TEST_F(FileTest, a_very_wide_picture_gets_into_a_pdf) {
 }
 
 TEST_F(FileTest, long_tables_take_several_pages) {
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 50), .path = "cells.png"});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 50)}, {.path = "cells.png"});
   for (int i = 0; i <= 60; ++i) layers(view).rows.push_back({QString("Name %1").arg(i), "Length", "12.5 µm"});
   struct Pages : QPdfWriter {
     using QPdfWriter::QPdfWriter;
@@ -513,7 +506,7 @@ TEST_F(FileTest, long_tables_take_several_pages) {
 TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
   PackedDib image = plain(8, 6, 50);
   image.set_resolution({9302300, 9302300});
-  CScopeView& view = *shell.open_image({.image = image, .calibration = 5000, .path = path("a.png")});
+  CScopeView& view = *shell.open_image({.image = image, .calibration = 5000}, {.path = path("a.png")});
   const std::string section = g_app_name.toStdString() + "/ExportOptions";
   Setting<int>{section, "ShowDlg"}.write(0);
   for (const int with_scale : {0, 1}) {

@@ -46,7 +46,7 @@ TEST(Ticks, count_pixels_or_units) {
 
 TEST(Grid, lines_stand_at_the_labelled_ticks) {
   FakeShell shell;
-  CScopeView& view = *shell.open_image({.image = PackedDib::create(350, 120, 8), .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(350, 120, 8)}, {.zoom = {1, 1}});
   const auto columns = [&](PackedDib frame, Point32 place) {
     const DibEdit edit = frame.edit();
     memset(edit.rows, 0, edit.stride * static_cast<size_t>(edit.height));

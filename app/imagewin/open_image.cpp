@@ -39,16 +39,8 @@ CScopeView* open_picture(const QString& path, FormatId type) {
                       [&] { opened = Morvessa_Open(path.toStdString(), file, error); }))
     return nullptr;
   if (!opened) return tell(path, error);
-  CScopeView* const view =
-      shell().open_image({.image = std::move(file.image),
-                          .info = std::move(file.info),
-                          .layers = std::move(file.layers),
-                          .orientation = file.orientation,
-                          .calibration = file.calibration,
-                          .path = path,
-                          .container_variant = type == kFormatContainer ? std::optional(file.container) : std::nullopt,
-                          .stamp = stamp,
-                          .file_holds_more = file.holds_more || file.layers_damaged});
+  CScopeView* const view = shell().open_image(file, {.path = path, .stamp = stamp});
+  if (view && type == kFormatContainer) view->set_container_variant(file.container);
   if (view && file.layers_damaged) ui::ask(view, lintavo_string("ids_layer_errordata"));
   return view;
 }

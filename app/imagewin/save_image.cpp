@@ -69,20 +69,12 @@ bool needs_name(const CScopeView& view) {
 }
 
 bool can_save(const CScopeView& view) {
-  if (view.image()) return true;
-  for (const auto& part : view.parts()) {
-    if (part->can_grab()) return true;
-  }
-  return false;
+  return view.image() || (view.source() && view.source()->can_grab());
 }
 
 TakenPicture take_picture(CScopeView& view) {
-  if (view.image()) return {.image = view.image(), .info = view.info()};
-  for (const auto& part : view.parts()) {
-    TakenPicture taken;
-    if (part->can_grab()) return part->grab(taken.image, taken.info, taken.place) ? taken : TakenPicture();
-  }
-  return {};
+  if (view.image()) return {{.image = view.image(), .info = view.info()}, {}};
+  return can_save(view) ? view.source()->grab() : TakenPicture();
 }
 
 QString name_to_save(const CScopeView& view) {
@@ -95,14 +87,13 @@ SaveOptions view_save_options(const CScopeView& view) {
   return options;
 }
 
-int SaveImageAs(CScopeView& view, TakenPicture taken, const QString& path, const SaveOptions& options) {
-  if (!taken.image) return 0;
-  ImageFile file{.image = std::move(taken.image), .info = std::move(taken.info)};
+int SaveImageAs(CScopeView& view, TakenPicture file, const QString& path, const SaveOptions& options) {
+  if (!file.image) return 0;
   // Tone commands change the table of greys; programs that measure read the pixels. A table that came with the file is
   // its own.
   const UrEntry* const opened = view.number() == 0 ? view.history().at(0) : nullptr;
   if (is_grey8_dib(file.image) && !(opened && same_table(file.image, opened->image))) (void)dib_to_levels(file.image);
-  if (!g_astro_mode) file.layers = view.save_layers({taken.place.x, taken.place.y});
+  if (!g_astro_mode) file.layers = view.save_layers({file.place.x, file.place.y});
   file.calibration = view.calibration();
 
   int result = kImageWritten | kLayersKept;

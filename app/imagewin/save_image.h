@@ -8,6 +8,7 @@
 
 class CScopeView;
 class QWidget;
+struct TakenPicture;
 struct ImageToName;
 
 // Result bits of SaveImageAs; 0: failed.
@@ -16,12 +17,6 @@ constexpr int kImageWritten = 2;
 constexpr int kWantContainer = 4;  // the user prefers a format that keeps the layers: nothing was written
 constexpr int kSaveCancelled = 8;
 
-// What saving, copying and exporting take of a window: its image, or the frame that a film or live picture shows now.
-struct TakenPicture {
-  PackedDib image;  // null: there is none
-  CaptureInfo info;
-  Point32 place;  // of a live frame's selection
-};
 TakenPicture take_picture(CScopeView&);
 
 // Writes the picture with the window's layers by the path's extension; neither path nor modified marks of the window

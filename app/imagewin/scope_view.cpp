@@ -60,17 +60,16 @@ Where CScopeView::kind() const {
 
 // ---- The image
 
-void CScopeView::SetImage(NewImage n) {
+void CScopeView::SetImage(ImageFile n, const NewWindow& window) {
   d->info = std::move(n.info);
   d->calibration = std::max(n.calibration, 0.0);
   d->image = std::move(n.image);
   d->placing = {};
   d->selection.reset();
-  d->path = n.path;
-  if (n.path.isEmpty() && d->kind == Image) d->number = next_image_number();
-  d->stamp = n.stamp.value_or(FileStamp::of(n.path));
-  d->file_holds_more = n.file_holds_more;
-  d->container_variant = n.container_variant;
+  d->path = window.path;
+  if (window.path.isEmpty() && d->kind == Image) d->number = next_image_number();
+  d->stamp = window.stamp.value_or(FileStamp::of(window.path));
+  d->file_holds_more = n.holds_more || n.layers_damaged;
   d->history.clear();
 
   d->each([](ViewPart& part) { part.image_changed({.size = true, .calibration = true}); });
@@ -81,12 +80,13 @@ void CScopeView::SetImage(NewImage n) {
     if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   }
   // Nothing that isn't in a file may close without a question.
-  d->saved = n.path.isEmpty() ? PackedDib() : d->image;
+  d->saved = window.path.isEmpty() ? PackedDib() : d->image;
   d->saved_calibration = d->calibration;
   d->saved_layers = save_layers();
   d->file_holds_more |= !n.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);  // they were not taken
-  d->history.push({.image = d->image, .name = n.undo_name.isEmpty() ? lintavo_string("ids_open") : n.undo_name});
-  SetZoom(n.zoom, true);
+  d->history.push(
+      {.image = d->image, .name = window.undo_name.isEmpty() ? lintavo_string("ids_open") : window.undo_name});
+  SetZoom(window.zoom, true);
   NotifyImageChanged();
   UpdateTitle();
   update_status();
@@ -207,8 +207,7 @@ void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
 }
 
 bool CScopeView::may_edit() const {
-  return d->image && d->kind != Ser &&
-         std::none_of(d->parts.begin(), d->parts.end(), [](const auto& part) { return part->edits_image(); });
+  return d->image && d->kind != Ser && !(count() && count()->edits_image());
 }
 
 bool CScopeView::locked() const {

@@ -34,7 +34,8 @@ PackedDib CScopeView::export_image(const ExportOptions& options, bool selected) 
 }
 
 PackedDib CScopeView::export_image(TakenPicture taken, const ExportOptions& options, bool selected) {
-  auto& [image, info, place] = taken;
+  PackedDib& image = taken.image;
+  Point32& place = taken.place;
   if (!image) return {};
   if (const auto frame = selection(); selected && frame && d->image) {
     const QRect part = selected_pixels(*frame, picture_size());

@@ -8,13 +8,16 @@ UrHistory& CScopeView::history() {
 }
 
 bool CScopeView::may_undo() const {
-  return std::ranges::none_of(d->parts, [](const auto& part) { return part->holds_history(); });
+  return !count() || !count()->holds_history();
 }
 
-void CScopeView::push_undo(const QString& name, ViewPart* owner) {
-  UrEntry entry{.placing = d->placing, .name = name, .owner = owner};
-  if (!owner) entry.image = d->image;
-  d->history.push(std::move(entry));
+void CScopeView::push_undo(const QString& name) {
+  d->history.push({.image = d->image, .placing = d->placing, .name = name});
+  emit history_changed();
+}
+
+void CScopeView::push_cut(const QString& name) {
+  d->history.push({.placing = d->placing, .name = name});
   emit history_changed();
 }
 
@@ -55,14 +58,9 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
   std::erase_if(rows, [&](int row) { return row < 1 || !d->history.at(row); });
   if (rows.empty() || !may_undo() || !finish_parts()) return;
-  // Each owner hears which of its own entries go.
-  std::vector<std::pair<ViewPart*, std::vector<int>>> owners;
+  std::vector<int> cuts;
   for (const int row : rows) {
-    ViewPart* const owner = d->history.at(row)->owner;
-    if (!owner) continue;
-    auto it = std::find_if(owners.begin(), owners.end(), [&](const auto& o) { return o.first == owner; });
-    if (it == owners.end()) it = owners.insert(owners.end(), {owner, {}});
-    it->second.push_back(d->history.owned_before(owner, row));
+    if (!d->history.at(row)->image) cuts.push_back(d->history.cuts_before(row));
   }
   const bool current_goes = std::binary_search(rows.begin(), rows.end(), d->history.current());
   while (std::binary_search(rows.begin(), rows.end(), d->history.current())) {
@@ -71,7 +69,7 @@ void CScopeView::undo_remove(std::vector<int> rows) {
   }
   for (size_t i = rows.size(); i-- > 0;) d->history.remove(rows[i]);
   const Private::Handling handling(*d);
-  for (const auto& [owner, entries] : owners) owner->undo_removed(entries);
+  if (!cuts.empty()) count()->remove_cuts(cuts);
   if (current_goes) {
     undo_apply_current();
   } else {
@@ -84,14 +82,10 @@ void CScopeView::undo_apply_current() {
   if (d->history.current() < 0) return;
   undo_place_current();
   if (d->history.at(d->history.current())->image) UpdateLayout();
-  // Whoever records entries without images brings the picture to the state of this one.
-  std::vector<ViewPart*> owners;
-  for (const UrEntry& e : d->history.entries()) {
-    if (e.owner && std::find(owners.begin(), owners.end(), e.owner) == owners.end()) owners.push_back(e.owner);
-  }
-  {
+  const int cuts = d->history.cuts_before(static_cast<int>(d->history.entries().size()));
+  if (cuts > 0) {
     const Private::Handling handling(*d);
-    for (ViewPart* owner : owners) owner->undone(d->history.owned_before(owner, d->history.current() + 1));
+    count()->keep_cuts(d->history.cuts_before(d->history.current() + 1));
   }
   UpdateTitle();
   viewport()->update();

@@ -11,7 +11,7 @@ bool SerPart::open(const QString& path, SerReader reader) {
   open_ = true;
   CScopeFrame* const frame = view_.frame();
   frame->set_seek_range(1, frames());  // first: the fitted zoom leaves room for the bar
-  view_.SetImage({.image = std::move(first), .info = reader_.info(), .path = path, .file_holds_more = true});
+  view_.SetImage({.image = std::move(first), .info = reader_.info(), .holds_more = true}, {.path = path});
   frame->fit_window();
   // The view is the receiver: the connection ends with it, and this part with the view.
   QObject::connect(frame, &CScopeFrame::sought, &view_, [this](int position) { step(-position); });

@@ -34,9 +34,9 @@ class FakeShell : public Shell {
     set_shell(nullptr);
   }
 
-  CScopeView* open_image(NewImage image) override {
+  CScopeView* open_image(ImageFile picture, const NewWindow& window = {}) override {
     CScopeFrame* const frame = new_frame(Image);
-    frame->view().SetImage(std::move(image));
+    frame->view().SetImage(std::move(picture), window);
     frame->fit_window();
     return &frame->view();
   }

@@ -1,5 +1,6 @@
 #include "app/imagewin/undo_history.h"
 
+#include <algorithm>
 #include <utility>
 
 void UrHistory::push(UrEntry entry) {
@@ -30,10 +31,7 @@ void UrHistory::clear() {
   current_ = -1;
 }
 
-int UrHistory::owned_before(const ViewPart* owner, int end) const {
-  int count = 0;
-  for (int i = 0; i < end && i < static_cast<int>(entries_.size()); ++i) {
-    count += entries_[static_cast<size_t>(i)].owner == owner;
-  }
-  return count;
+int UrHistory::cuts_before(int end) const {
+  return static_cast<int>(
+      std::count_if(entries_.begin(), entries_.begin() + end, [](const UrEntry& e) { return !e.image; }));
 }

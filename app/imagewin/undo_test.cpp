@@ -25,14 +25,16 @@ Result invert(PackedDib& image) {
   return Result::Done;
 }
 
-// Notes what the view tells it; records entries of its own as a count does.
-struct Witness : ViewPart {
+// Notes what the view tells it, and stands for a count.
+struct Witness : ViewPart, ViewCount {
   void image_changed(const ImageChange& change) override {
     moved *= change.moved;
     if (!change.moved.isIdentity()) moves.push_back(change.moved.map(QPointF()));
   }
-  void undone(int entries) override { counts.push_back(entries); }
-  void undo_removed(std::span<const int> entries) override { removed.assign(entries.begin(), entries.end()); }
+  bool edits_image() const override { return false; }
+  bool holds_history() const override { return false; }
+  void keep_cuts(int count) override { counts.push_back(count); }
+  void remove_cuts(std::span<const int> cuts) override { removed.assign(cuts.begin(), cuts.end()); }
   QTransform moved;
   std::vector<QPointF> moves;
   std::vector<int> counts, removed;
@@ -55,7 +57,7 @@ struct UndoTest : testing::Test {
 
   FakeShell shell;
   CScopeView& view =
-      *shell.open_image({.image = plain(20, 20, 10), .calibration = 1000, .undo_name = "opened", .path = "a"});
+      *shell.open_image({.image = plain(20, 20, 10), .calibration = 1000}, {.undo_name = "opened", .path = "a"});
   Witness* witness;
 };
 
@@ -108,7 +110,7 @@ TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
   EXPECT_THAT(names(), ElementsAre("opened", QString(79, 'x')));
 
   CScopeFrame* const series = shell.new_frame(Ser);
-  series->view().SetImage({.image = plain(4, 4, 0), .path = "b.ser"});
+  series->view().SetImage({.image = plain(4, 4, 0)}, {.path = "b.ser"});
   EXPECT_FALSE(ImageEdit(series->view()));
 }
 
@@ -161,7 +163,7 @@ TEST_F(UndoTest, stored_layers_turn_with_the_picture_of_their_file) {
     memset(rows.row(rows.height - 1) + 3 * 2, 0xFF, 3);
     ASSERT_TRUE(morvessa::set_upright(image, orientation));
     witness->moved = {};
-    view.SetImage({.image = image, .layers = {1}, .orientation = orientation, .path = "a"});
+    view.SetImage({.image = image, .layers = {1}, .orientation = orientation}, {.path = "a"});
     const QPointF mark = witness->moved.map(QPointF(2.5, 0.5));
     const DibView now = view.image().view();
     EXPECT_EQ(now.row(now.height - 1 - static_cast<int>(mark.y()))[3 * static_cast<int>(mark.x())], 0xFF)
@@ -183,7 +185,7 @@ TEST_F(UndoTest, a_new_command_drops_the_tail) {
 }
 
 TEST_F(UndoTest, parts_undo_their_own_entries) {
-  for (int i = 0; i < 3; ++i) view.push_undo("cut", witness);
+  for (int i = 0; i < 3; ++i) view.push_cut("cut");
   step(-1);
   step(-1);
   step(1);

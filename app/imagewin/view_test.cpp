@@ -28,7 +28,7 @@ struct BareView {
   BareView(QSize client, QSize image) {
     view.resize(client);
     view.show();
-    view.SetImage({.image = PackedDib::create(image.width(), image.height(), 24), .zoom = {1, 1}});
+    view.SetImage({.image = PackedDib::create(image.width(), image.height(), 24)}, {.zoom = {1, 1}});
   }
   QPoint scroll() const { return {view.horizontalScrollBar()->value(), view.verticalScrollBar()->value()}; }
   CScopeView view{nullptr, Image};
@@ -110,7 +110,7 @@ TEST(View, wheel_steps_once_for_a_notch) {
 
 TEST(View, selection_is_drawn_clamped_moved_and_removed) {
   FakeShell shell;
-  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24)}, {.zoom = {1, 1}});
   view.set_mode(view.part<SelectionPart>());
   const QPointF o = view.GetImageRect().topLeft();
   drag(view, o + QPointF(100, 50), o + QPointF(5000, -100));  // beyond two edges
@@ -221,7 +221,7 @@ TEST(View, a_new_window_lies_in_the_work_area_and_shows_the_middle) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     CScopeView& view =
-        *shell.open_image({.image = PackedDib::create(c.size.width(), c.size.height(), 1), .zoom = {1, 1}});
+        *shell.open_image({.image = PackedDib::create(c.size.width(), c.size.height(), 1)}, {.zoom = {1, 1}});
     QCoreApplication::processEvents();
     EXPECT_TRUE(room.contains(view.frame()->parentWidget()->geometry()));
     EXPECT_EQ(view.horizontalScrollBar()->maximum() > 0, c.wide);

@@ -48,7 +48,7 @@ TEST(Exports, open_in_the_users_programs) {
   FakeShell shell(measure_module().parts);
   const auto open = [&](double calibration) {
     CScopeView& view =
-        *shell.open_image({.image = PackedDib::create(60, 40, 24), .calibration = calibration, .zoom = {1, 1}});
+        *shell.open_image({.image = PackedDib::create(60, 40, 24), .calibration = calibration}, {.zoom = {1, 1}});
     CLayerSet& set = view.part<LayersPart>()->set();
     set.EnsureLayer();
     auto line = make_shape(3, 3);
@@ -87,7 +87,7 @@ TEST(Exports, workbooks_have_the_visible_columns_and_all_measurements) {
     column.visible = column.type == kColumnDiameter || column.type == kColumnLength;
   FakeShell shell(measure_module().parts);
   const auto open = [&](const char* name) -> CLayerSet& {
-    CScopeView* const view = shell.open_image({.image = PackedDib::create(60, 40, 24), .path = name});
+    CScopeView* const view = shell.open_image({.image = PackedDib::create(60, 40, 24)}, {.path = name});
     return view->part<LayersPart>()->set();
   };
   const auto add = [](CLayerSet& set, ShapeKind kind, PointD to) {

@@ -179,7 +179,7 @@ TEST_F(Tools, polygon_ends_with_the_right_button) {
 
 TEST_F(Tools, a_scale_bar_begins_in_the_middle_of_what_is_seen) {
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(2000, 1500, 0), .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = plain(2000, 1500, 0)}, {.zoom = {1, 1}});
   view.horizontalScrollBar()->setValue(300);
   QTimer::singleShot(0, [] { dynamic_cast<CScalebarpxdlg&>(*QApplication::activeModalWidget()).accept(); });
   const auto command = std::ranges::find(measure_module().commands, Cmd::ScaleBar, &Command::id);
@@ -351,7 +351,7 @@ TEST_F(Tools, text_needs_words) {
 // In real windows. A message box is no other work, and nothing dangles.
 TEST_F(Tools, a_click_elsewhere_ends_a_half_drawn_shape) {
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24), .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = PackedDib::create(400, 300, 24)}, {.zoom = {1, 1}});
   auto& part = *view.part<LayersPart>();
   const QPoint image = view.GetImageRect().topLeft();
   const auto begin = [&](Cmd tool, std::vector<QPoint> clicks) {
@@ -396,7 +396,7 @@ TEST_F(Tools, measurements_stay_through_undo) {
   const QTemporaryDir folder;
   const QString file = folder.filePath("a.png");
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .calibration = 1e5, .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 10), .calibration = 1e5}, {.zoom = {1, 1}});
   const auto change = [&](PackedDib changed) {
     ImageEdit edit(view);
     edit.show(changed);
@@ -434,7 +434,7 @@ TEST_F(Tools, measurements_stay_through_undo) {
 
 TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .path = "a"});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0)}, {.path = "a"});
   auto& part = *view.part<LayersPart>();
   part.SelectTool(Cmd::Line);
   QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.viewport()->rect().center());
@@ -443,13 +443,13 @@ TEST_F(Tools, a_dropped_shape_leaves_nothing_to_save) {
   EXPECT_FALSE(view.modified());
   // Nor in a file that has its layer.
   const std::vector<uint8_t> layer = part.set().WriteBlob();
-  EXPECT_FALSE(shell.open_image({.image = plain(400, 300, 0), .layers = layer, .path = "b"})->file_holds_more());
+  EXPECT_FALSE(shell.open_image({.image = plain(400, 300, 0), .layers = layer}, {.path = "b"})->file_holds_more());
 }
 
 // Draw, save with the image, open again: all as it was.
 TEST_F(Tools, windows_keep_their_layers) {
   FakeShell shell(measure_module().parts);
-  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .calibration = 1e5, .zoom = {1, 1}});
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0), .calibration = 1e5}, {.zoom = {1, 1}});
   CLayerSet& set = view.part<LayersPart>()->set();
   EXPECT_EQ(set.calibration(), 1e5);
   set.EnsureLayer();
@@ -460,7 +460,7 @@ TEST_F(Tools, windows_keep_their_layers) {
   EXPECT_TRUE(view.layers_modified());
 
   const std::vector<uint8_t> layers = view.save_layers();
-  CScopeView& again = *shell.open_image({.image = plain(400, 300, 0), .layers = layers, .zoom = {1, 1}});
+  CScopeView& again = *shell.open_image({.image = plain(400, 300, 0), .layers = layers}, {.zoom = {1, 1}});
   EXPECT_EQ(again.save_layers(), layers);
   EXPECT_EQ(again.calibration(), 1e5);
   EXPECT_FALSE(again.layers_modified());

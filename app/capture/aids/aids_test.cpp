@@ -345,7 +345,7 @@ TEST_F(Aids, ALiveStackIsKeptHoweverItEnds) {
       {"with its window", [&] { shell.live_window()->close_now(); }},
       {"with the program",
        [&] {
-         view().for_parts([](ViewPart& part) { part.program_may_end(); });
+         view().source()->program_may_end();
          ASSERT_GT(shell.views().size(), 1u) << "to be asked next";
        }},
   };

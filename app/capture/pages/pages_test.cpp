@@ -31,11 +31,8 @@
 
 namespace {
 
-NewImage picture(const QString& path = {}) {
-  NewImage image;
-  image.image = PackedDib::create(8, 6, 24);
-  image.path = path;
-  return image;
+CScopeView* open_picture(FakeShell& shell, const QString& path = {}) {
+  return shell.open_image({.image = PackedDib::create(8, 6, 24)}, {.path = path});
 }
 
 // Answers the dialog that opens next.
@@ -51,12 +48,12 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   const QTemporaryDir folder;
   Setting<QString>{"Auto", "Path"}.write(folder.path());
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
-  CScopeView* const changed = shell.open_image(picture(own));
+  CScopeView* const changed = open_picture(shell, own);
   changed->set_modified();
-  CScopeView* const raw = shell.open_image(picture(folder.filePath("frame.dng")));  // can't be written again
+  CScopeView* const raw = open_picture(shell, folder.filePath("frame.dng"));  // can't be written again
   raw->set_modified();
-  shell.open_image(picture(unchanged));
-  CScopeView* const pasted = shell.open_image(picture());
+  open_picture(shell, unchanged);
+  CScopeView* const pasted = open_picture(shell);
 
   in_dialog([](CBatchSaveDlg& dialog) { dialog.reject(); });
   BatchSave();
@@ -85,7 +82,7 @@ TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
   FakeShell shell;
   QTemporaryFile no_folder;
   ASSERT_TRUE(no_folder.open());
-  for (int i = 0; i < 5; ++i) shell.open_image(picture());
+  for (int i = 0; i < 5; ++i) open_picture(shell);
   answers.boxes = {ui::Answer::Ok, ui::Answer::Yes};  // and then No
   in_dialog([&](CBatchSaveDlg& dialog) {
     ui::control<QLineEdit>(dialog, "folder")->setText(no_folder.fileName() + "/batch");

@@ -278,7 +278,7 @@ TEST(Browser, commands_for_several_files) {
 
 TEST(Gallery, draws_a_tile_when_it_is_painted) {
   FakeShell shell;
-  CScopeView* const view = shell.open_image({.image = plain(300, 300, 10), .path = "/x/a.png"});
+  CScopeView* const view = shell.open_image({.image = plain(300, 300, 10)}, {.path = "/x/a.png"});
   auto* const gallery = new CExhibitView;
   shell.new_child(Gallery, gallery, {});
   gallery->resize(400, 400);
@@ -302,9 +302,9 @@ TEST(Gallery, follows_the_open_images) {
   auto* const gallery = new CExhibitView;
   shell.new_child(Gallery, gallery, {});
   press(gallery, Qt::Key_C, Qt::ControlModifier);  // nothing to copy
-  CScopeView* const first = shell.open_image({.image = plain(30, 30, 1), .path = "/x/a.png"});
-  CScopeView* const second = shell.open_image({.image = plain(30, 30, 1), .path = "/x/b.png"});
-  shell.open_image({.image = plain(30, 30, 1), .path = "/x/c.png"});
+  CScopeView* const first = shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/a.png"});
+  CScopeView* const second = shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/b.png"});
+  shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/c.png"});
   first->set_modified();
   const auto titles = [&] {
     QCoreApplication::processEvents();

@@ -14,7 +14,7 @@ class CalibrationPart final : public ViewPart {
   CalibrationPart(ViewHost& host, Where kind) : host_(host), live_(kind & (Live | Playback)) {}
   ~CalibrationPart() override;
 
-  // Asks first when a pixel of the image is less than one of the screen. coarse: see ViewPart::can_calibrate.
+  // Asks first when a pixel of the image is less than one of the screen. coarse: see ViewSource::can_calibrate.
   void OnCalibrate(double coarse = 1);
   CCalibrateDlg* dialog() const { return dialog_; }      // null: closed
   QPointF end(int index) const { return ends_[index]; }  // in image pixels

@@ -58,8 +58,8 @@ State can_calibrate(const Context& c) {
 }
 void calibrate(const Context& c) {
   double coarse = c.view->info().coarseness();
-  for (const auto& part : c.view->parts()) {
-    const auto factor = part->can_calibrate();
+  if (const ViewSource* const source = c.view->source()) {
+    const auto factor = source->can_calibrate();
     if (!factor) return;
     coarse *= *factor;
   }

@@ -207,7 +207,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
     return parts;
   });
   units().choose(3);  // millimetres
-  CScopeView* const view = shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
+  CScopeView* const view = shell.open_image({.image = blank(600, 400)}, {.zoom = {1, 1}});
   view->frame()->parentWidget()->resize(700, 500);
   auto* const part = view->part<CalibrationPart>();
   ui::Answers answers;
@@ -286,7 +286,7 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   CScopeView& live = shell.new_frame(Live)->view();
   live.set_picture({600, 400}, [](QPainter&, const ViewMap&) {});
   live.SetZoom({1, 1});
-  CScopeView& still = *shell.open_image({.image = blank(600, 400), .zoom = {1, 1}});
+  CScopeView& still = *shell.open_image({.image = blank(600, 400)}, {.zoom = {1, 1}});
   const auto calibrate = [](CScopeView& view, const char* name, double coarse) {
     auto* const part = view.part<CalibrationPart>();
     part->OnCalibrate(coarse);
@@ -318,7 +318,7 @@ TEST_F(Options, a_magnification_measured_in_an_image_holds_for_the_camera) {
     double scale, coarse;
   } images[] = {{{.binning = 2}, 0.5, 4}, {{.coarse = 1.5}, 0.5, 3}, {{}, 0.5, 2}, {{}, 1, 1}};
   for (const auto& [info, scale, coarse] : images) {
-    CScopeView* const view = shell.open_image({.image = blank(600, 400), .info = info, .zoom = {1, 1}});
+    CScopeView* const view = shell.open_image({.image = blank(600, 400), .info = info}, {.zoom = {1, 1}});
     if (scale != 1) view->image_moved(QTransform::fromScale(scale, scale));
     calibrate.run({.view = view});
     CCalibrateDlg* const dialog = view->part<CalibrationPart>()->dialog();

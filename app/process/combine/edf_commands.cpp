@@ -21,7 +21,7 @@ JobResult told(EdfResult result, const QStringList& names, const ImageList& list
   for (const int i : result.left_out) left_out << names.value(i);
   switch (result.code) {
     case kEdfDone: {
-      JobResult done{.window = made_of(std::move(result.image), list, result.left_out)};
+      JobResult done{.made = made_of(std::move(result.image), list, result.left_out)};
       if (!left_out.isEmpty()) done.note = format_text(lintavo_string("ids_edf_part"), left_out.join('\n'));
       return done;
     }

@@ -35,7 +35,7 @@ JobResult fuse(const ImageList& list, ui::Job& job) {
   }
   job.percent = -1;
   PackedDib fused = images.size() >= 2 ? ipex_hdr_fuse(images, &job.cancel) : PackedDib();
-  return {.window = made_of(std::move(fused), list), .failure = lintavo_string("ids_hdr_fail")};
+  return {.made = made_of(std::move(fused), list), .failure = lintavo_string("ids_hdr_fail")};
 }
 
 JobResult HdrWorker(const std::vector<std::string>& paths, ui::Job& job) {

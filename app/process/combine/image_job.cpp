@@ -17,8 +17,8 @@ JobEnd run_image_job(const QString& title, const std::function<JobResult(ui::Job
   job.work = work;
   if (!ui::run_job(shell().window(), title, job)) return job.cancel ? JobEnd::Cancelled : JobEnd::Failed;
   JobResult& result = job.result;
-  if (result.window.image) {
-    if (shell().open_image(std::move(result.window))) {
+  if (result.made.image) {
+    if (shell().open_image(std::move(result.made))) {
       if (result.note.isEmpty()) return JobEnd::Opened;
       ui::ask(shell().window(), result.note, ui::Ask::Information);
       return JobEnd::Partly;

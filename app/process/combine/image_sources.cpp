@@ -47,12 +47,12 @@ bool live_frames_come() {
 std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   if (!live_frames_come()) return {};
   LiveRun* const live = current_live_run();
-  LiveFrame frame = live->source().grab(kFormatBare, false, area == LiveArea::Selection);
+  ImageFile frame = live->source().grab(kFormatBare, false, area == LiveArea::Selection);
   if (!frame.image) return {};
   // As much of it as an image's header holds.
-  const double calibration = std::trunc(frame.calibration);
-  const ImageFacts facts =
-      facts_of({.image = frame.image, .info = frame.info, .calibration = calibration <= INT32_MAX ? calibration : 0});
+  frame.calibration = std::trunc(frame.calibration);
+  if (frame.calibration > INT32_MAX) frame.calibration = 0;
+  const ImageFacts facts = facts_of(frame);
   return ImageListEntry{{}, std::move(frame.image), facts};
 }
 
@@ -62,7 +62,7 @@ std::vector<PackedDib> images_of(const ImageList& list) {
   return images;
 }
 
-NewImage made_of(PackedDib image, const ImageList& list, const std::vector<int>& left_out) {
+ImageFile made_of(PackedDib image, const ImageList& list, const std::vector<int>& left_out) {
   std::vector<ImageFacts> shown;
   for (int i = 0; i < std::ssize(list); ++i)
     if (std::ranges::find(left_out, i) == left_out.end()) shown.push_back(list[static_cast<size_t>(i)].facts);

@@ -30,7 +30,7 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea);
 bool live_frames_come();  // else there is nothing to snap
 
 std::vector<PackedDib> images_of(const ImageList&);
-NewImage made_of(PackedDib image, const ImageList&, const std::vector<int>& left_out = {});  // those it doesn't show
+ImageFile made_of(PackedDib image, const ImageList&, const std::vector<int>& left_out = {});  // those it doesn't show
 
 // States of such commands. None runs in full screen, where its result could get no window.
 template <ImageList (*source)()>

@@ -218,7 +218,7 @@ TEST_F(Jobs, ScaleOfOtherProgramsStays) {
   for (const int x : {0, 180}) {
     PackedDib foreign = specimen(x, 0);
     foreign.set_resolution({2000000, 2000000});
-    windows.open_image({.image = foreign, .path = QString::number(x)});
+    windows.open_image({.image = foreign}, {.path = QString::number(x)});
   }
   const CExhibitView gallery;
   for (const Cmd id : {Cmd::Hdr, Cmd::Stitch}) {

@@ -19,7 +19,7 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
     const ImageList list = images(job);
     const std::vector<PackedDib> tiles = images_of(list);
     Panorama panorama = ipex_stitch(tiles, options, post_progress_percent, job.cancel);
-    JobResult result{.window = made_of(std::move(panorama.image), list, panorama.left_out),
+    JobResult result{.made = made_of(std::move(panorama.image), list, panorama.left_out),
                      .failure = lintavo_string("ids_stitch_fail") + hint};
     const size_t joined = tiles.size() - panorama.left_out.size();
     whole = joined == count;
@@ -27,9 +27,9 @@ JobEnd stitch(const StitchOptions& options, size_t count, const std::function<Im
     if (joined < count)
       notes << format_text(lintavo_string("ids_stitch_part"), static_cast<int>(joined), static_cast<int>(count)) + hint;
     if (!panorama.to_scale) {
-      if (std::exchange(result.window.calibration, 0) > 0 || dots_are_scale(result.window.image))
+      if (std::exchange(result.made.calibration, 0) > 0 || dots_are_scale(result.made.image))
         notes << lintavo_string("ids_stitch_bent");
-      result.window.image.set_resolution({});
+      result.made.image.set_resolution({});
     }
     result.note = notes.join("\n\n");
     return result;

@@ -103,7 +103,7 @@ class JobTest : public testing::Test {
   }
 
   CScopeView* open(const QString& name, PackedDib image, double calibration = 0) {
-    return windows.open_image({.image = std::move(image), .calibration = calibration, .path = "/images/" + name});
+    return windows.open_image({.image = std::move(image), .calibration = calibration}, {.path = "/images/" + name});
   }
 
   // The browser on a folder of these, as 0.tif, 1.tif ..., with 2500 pixels per metre; a null one is a damaged file.

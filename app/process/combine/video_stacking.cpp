@@ -97,9 +97,9 @@ JobResult stack_video(const QString& path, ui::Job& job) {
       });
   if (mean.count() < 2) return too_few;
   const DovrinFacts told = dovrin_film_facts(path, {reference.width(), reference.height()});
-  return {.window = {.image = mean.result(),
-                     .info = {.coarse = static_cast<float>(told.coarse)},
-                     .calibration = told.calibration}};
+  return {.made = {.image = mean.result(),
+                   .info = {.coarse = static_cast<float>(told.coarse)},
+                   .calibration = told.calibration}};
 }
 
 }  // namespace

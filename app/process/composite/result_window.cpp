@@ -6,7 +6,7 @@
 
 CScopeView* CompositeResult::show(PackedDib composite) {
   if (view_ && !view_->may_edit()) release();  // a count keeps the picture that it is of
-  NewImage made = made_of(std::move(composite), {&source_, 1});
+  ImageFile made = made_of(std::move(composite), {&source_, 1});
   if (!view_) {
     view_ = shell().open_image(std::move(made));
     if (!view_) return nullptr;

@@ -123,11 +123,9 @@ void CountPart::apply(const CountSetup& setup, const CountOptions& options) {
 
 void CountPart::open_count_result_window(PackedDib drawn) {
   drawn.set_resolution(view_.image().resolution());
-  CScopeView* const window = shell().open_image({.image = drawn,
-                                                 .info = view_.info(),
-                                                 .calibration = view_.calibration(),
-                                                 .zoom = view_.chosen_zoom(),
-                                                 .undo_name = lintavo_string("ids_objcount")});
+  CScopeView* const window =
+      shell().open_image({.image = drawn, .info = view_.info(), .calibration = view_.calibration()},
+                         {.zoom = view_.chosen_zoom(), .undo_name = lintavo_string("ids_objcount")});
   if (!window) return;
   CountPart& result = of(*window);
   result.count_ = std::move(count_);
@@ -224,14 +222,14 @@ void CountPart::scale_changed() {
   RedrawCountResult();
 }
 
-void CountPart::undone(int entries) {
+void CountPart::keep_cuts(int count) {
   const ui::WaitCursor wait;
-  show_count(ipex_count_truncate_cuts(count_.context.get(), entries));
+  show_count(ipex_count_truncate_cuts(count_.context.get(), count));
 }
 
-void CountPart::undo_removed(std::span<const int> entries) {
+void CountPart::remove_cuts(std::span<const int> cuts) {
   const ui::WaitCursor wait;
-  show_count(ipex_count_remove_cuts(count_.context.get(), entries));
+  show_count(ipex_count_remove_cuts(count_.context.get(), cuts));
 }
 
 // ---- The mouse
@@ -283,7 +281,7 @@ void CountPart::end_cut() {
   const bool ended = run_engine([&, context = count_.context] { drawn = ipex_count_add_cut(context.get(), points); });
   if (!window || !ended || !drawn) return;
   show_count(std::move(drawn));
-  view_.push_undo(lintavo_string("ids_objsplit"), this);
+  view_.push_cut(lintavo_string("ids_objsplit"));
 }
 
 void CountPart::cancel() {

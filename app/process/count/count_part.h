@@ -9,7 +9,7 @@
 #include "app/process/count/result_dlg.h"
 #include "app/process/count/tool_dlg.h"
 
-class CountPart final : public ViewPart {
+class CountPart final : public ViewPart, public ViewCount {
  public:
   static CountPart& of(CScopeView&);  // the window gets it with its first counting command
   explicit CountPart(CScopeView& view) : view_(view) {}
@@ -32,8 +32,9 @@ class CountPart final : public ViewPart {
   void mode_ended() override;
   void units_changed() override { scale_changed(); }
   void image_changed(const ImageChange&) override;
-  void undone(int entries) override;
-  void undo_removed(std::span<const int> entries) override;
+
+  void keep_cuts(int count) override;
+  void remove_cuts(std::span<const int> cuts) override;
   bool edits_image() const override { return has_result() || choosing(); }
   bool holds_history() const override { return choosing(); }
 

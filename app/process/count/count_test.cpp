@@ -49,7 +49,7 @@ struct Counting : CommandTest {
   }
 
   CScopeView& source(double calibration = 0) {
-    return *shell.open_image({.image = squares(), .calibration = calibration, .zoom = {1, 1}, .path = "picture"});
+    return *shell.open_image({.image = squares(), .calibration = calibration}, {.zoom = {1, 1}, .path = "picture"});
   }
   // The window that has the result afterwards.
   CScopeView& count(

@@ -159,11 +159,11 @@ TEST(MadeOf, KeepsTheScaleThatAllShare) {
     return facts_of(made);
   };
   for (const auto& [calibration, dots] : {std::pair(2000000, 2000000), {2000000, 0}, {0, 10000}}) {
-    const NewImage one =
+    const ImageFile one =
         made_of(PackedDib::create(1, 1, 24), std::array{file(calibration, dots), file(calibration, dots)});
     EXPECT_EQ(one.calibration, calibration);
     EXPECT_EQ(one.image.resolution(), (Point32{dots, dots}));
-    const NewImage other = made_of(PackedDib::create(1, 1, 24), std::array{file(calibration, dots), file(500, 7)});
+    const ImageFile other = made_of(PackedDib::create(1, 1, 24), std::array{file(calibration, dots), file(500, 7)});
     EXPECT_EQ(other.calibration, 0);
     EXPECT_EQ(other.image.resolution(), Point32{});
   }

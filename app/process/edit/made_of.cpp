@@ -13,7 +13,7 @@ ImageFacts facts_of(const ImageFile& file) {
   return {file.calibration, file.image.resolution(), file.info.coarseness()};
 }
 
-NewImage made_of(PackedDib image, std::span<const ImageFacts> sources) {
+ImageFile made_of(PackedDib image, std::span<const ImageFacts> sources) {
   const ImageFacts first = sources.empty() ? ImageFacts{.coarse = 0} : sources[0];
   const auto shared = [&](double ImageFacts::*number) {
     const double one = first.*number;

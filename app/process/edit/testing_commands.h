@@ -33,7 +33,7 @@ struct CommandTest : testing::Test {
   explicit CommandTest(const Module& tested, decltype(Module::parts) more_parts = nullptr)
       : shell(more_parts), module(tested) {}
 
-  CScopeView& open(PackedDib image) { return *shell.open_image({.image = std::move(image), .path = "picture"}); }
+  CScopeView& open(PackedDib image) { return *shell.open_image({.image = std::move(image)}, {.path = "picture"}); }
 
   const Command* row(CScopeView& view, Cmd id) const {
     for (const Command& c : module.commands) {

@@ -7,6 +7,7 @@
 
 #include "app/base/setting.h"
 #include "app/base/units.h"
+#include "app/imagewin/testing_source.h"
 #include "app/measure/layers_part.h"
 #include "app/measure/module.h"
 #include "app/process/edit/testing_commands.h"
@@ -27,13 +28,10 @@ struct ImageCommands : CommandTest {
   ui::Answers answers;
 };
 
-// Notes how far the shapes on the picture move; may stand for a count, or for a source with frames.
+// Notes how far the shapes on the picture move.
 struct Witness : ViewPart {
   void image_changed(const ImageChange& change) override { at = change.moved.map(at); }
-  bool edits_image() const override { return counting; }
-  bool can_grab() const override { return true; }
   QPointF at;
-  bool counting = false;
 };
 Witness& add_witness(CScopeView& view) {
   std::vector<std::unique_ptr<ViewPart>> parts;
@@ -235,7 +233,9 @@ TEST_F(MeasuredPicture, has_no_scale_while_it_is_stretched) {
 
 TEST_F(ImageCommands, crop_in_a_live_window_captures) {
   CScopeView& view = shell.new_frame(Live)->view();
-  add_witness(view);
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<FakeSource>());
+  view.add_parts(std::move(parts));
   view.set_picture({40, 30}, [](QPainter&, const ViewMap&) {});
   run(view, Cmd::Crop);
   EXPECT_THAT(shell.commands, ElementsAre());
@@ -245,8 +245,16 @@ TEST_F(ImageCommands, crop_in_a_live_window_captures) {
 }
 
 TEST_F(ImageCommands, are_off_while_a_count_holds_the_picture) {
+  struct Count : ViewPart, ViewCount {
+    bool edits_image() const override { return true; }
+    bool holds_history() const override { return false; }
+    void keep_cuts(int) override {}
+    void remove_cuts(std::span<const int>) override {}
+  };
   CScopeView& view = open(picture_of("12/34"));
-  add_witness(view).counting = true;
+  std::vector<std::unique_ptr<ViewPart>> parts;
+  parts.push_back(std::make_unique<Count>());
+  view.add_parts(std::move(parts));
   view.set_selection(QRectF(0, 0, 2, 2));
   for (const Command& c : module.commands) EXPECT_EQ(state(view, c.id), State::Disabled) << c.text.key;
 }
