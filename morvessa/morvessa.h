@@ -58,7 +58,7 @@ inline bool dots_are_scale(const PackedDib& image) {
   return image.resolution().x > 100000;
 }
 
-struct ImageFile {
+struct ImageFile {  // a picture with all that is known of it, from a camera or file to its window and back
   PackedDib image;  // opened: 1, 4, 8 or 24 bits, never a raw frame. Its resolution is the file's own
   CaptureInfo info;
   double calibration = 0;       // pixels per metre, as the suite stored it; a file's dots per inch never get here
