@@ -65,10 +65,6 @@ CMarkerTxtPage::CMarkerTxtPage() {
   group("scale_group", {scale_, magnification_}, scale_colour_)->setHidden(g_astro_mode);
   group("date_group", {date_}, date_colour_);
   group("clarity_group", {clarity_}, clarity_colour_);
-  auto* const captures = add<QLabel>("captures");
-  captures->setWordWrap(true);
-  captures->setHidden(g_astro_mode);
-  rows->addWidget(captures);
   localise("IDD_MARKERTXT");
   enable();
   connect(date_, &QComboBox::currentIndexChanged, this, &CMarkerTxtPage::enable);

@@ -61,7 +61,8 @@ PackedDib draw_picture(const PackedDib& image, const std::function<void(QPainter
   return result;
 }
 
-bool is_grey(const PackedDib& image) {
+// A colour table without colours.
+static bool is_grey(const PackedDib& image) {
   if (!image || image.bits() == 24) return false;
   const DibView view = image.view();
   for (int i = 0; i < view.colours; ++i) {

@@ -19,4 +19,3 @@ PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, con
 
 QRgb pixel_colour(const PackedDib&, Point32 from_top_left);   // black outside
 QString pixel_text(const PackedDib&, Point32 from_top_left);  // "R, G, B", or one number for a grey image
-bool is_grey(const PackedDib&);                               // a colour table without colours

@@ -106,20 +106,9 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
 }
 
 void GridPart::DrawGridOnFrame(PackedDib& frame, Point32 place, const std::optional<Enlarged>& enlarged) const {
-  if (!frame || frame.raw() || kGridMode.read() == GridMode::None) return;
-  PackedDib drawn;
-  if (frame.bits() == 8 && is_grey(frame)) {  // stays grey
-    QImage image = ui::to_qimage(frame);
-    if (image.isNull()) return;
-    QPainter painter(&image);
-    draw(painter, {.use = ViewMap::Use::Export, .origin = QPointF(-place.x, -place.y)}, enlarged);
-    painter.end();
-    drawn = ui::from_qimage(image);
-    if (drawn) drawn.set_resolution(frame.resolution());
-  } else {
-    drawn = draw_picture(
-        frame, [&](QPainter& painter, const ViewMap& map) { draw(painter, map, enlarged); }, place);
-  }
+  if (kGridMode.read() == GridMode::None) return;
+  PackedDib drawn = draw_picture(
+      frame, [&](QPainter& painter, const ViewMap& map) { draw(painter, map, enlarged); }, place);
   if (drawn) frame = std::move(drawn);
 }
 

@@ -9,13 +9,10 @@ CBatchRecordDlg::CBatchRecordDlg() {
   const BatchPlan plan = BatchPlan::stored();
   number_ = add<ui::CountEdit>("number", plan.videos, BatchPlan::kFewestVideos, BatchPlan::kMostVideos);
   interval_ = add<ui::CountEdit>("interval", plan.interval, 0, BatchPlan::kLongestInterval);
-  auto* const about = add<QLabel>("about");
-  about->setWordWrap(true);
   auto* const rows = new QFormLayout(this);
   rows->setFieldGrowthPolicy(QFormLayout::FieldsStayAtSizeHint);
   rows->addRow(label(number_), number_);
   rows->addRow(label(interval_), interval_);
-  rows->addRow(about);
   localise("IDD_BATCHRECORD");
 }
 

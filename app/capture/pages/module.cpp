@@ -31,7 +31,7 @@ constexpr PageRow kPages[] = {
     {-1, 1, "ids_batchrecord", make<CBatchRecordDlg>},
     {-1, 2, "ids_autocapture", make<CAutoastroPage>},
     {-1, 4, "ids_target", make<CTargetPage>},
-    {-1, 6, "ids_videooverlay", make<CMarkerTxtPage>},
+    {-1, 6, "ids_video", make<CMarkerTxtPage>},
     {5, -1, "ids_capture", make<CVideoMsicPage>},
 };
 // clang-format on
