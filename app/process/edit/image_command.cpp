@@ -4,7 +4,6 @@
 #include <opencv2/core/ocl.hpp>
 
 #include "app/base/app_state.h"
-#include "imaging/bitmap/engine.h"
 #include "imaging/tools/opencv_run.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
@@ -30,11 +29,6 @@ struct ChangeJob : ui::Job {
 
 State image_command_state(const Context& c, bool condition) {
   return c.view && c.view->may_edit() && condition ? State::Enabled : State::Disabled;
-}
-
-bool may_convert(QWidget* parent, const PackedDib& image) {
-  return image.bits() == 24 || !dib_is_color(image) ||
-         ui::ask(parent, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::Yes;
 }
 
 void tell_failure(QWidget* parent, Result result) {

@@ -8,10 +8,6 @@
 // Of a command for every image that may be edited. With a condition: only when that holds too.
 State image_command_state(const Context&, bool condition = true);
 
-// Of work that needs 24 bits or levels: asks before it converts a picture with a table of colours. false: the user said
-// no.
-bool may_convert(QWidget* parent, const PackedDib&);
-
 // Tells the user when there was no memory, or the work has failed.
 void tell_failure(QWidget* parent, Result);
 

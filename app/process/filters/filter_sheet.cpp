@@ -7,10 +7,18 @@
 #include "app/process/edit/live_preview.h"
 #include "app/process/filters/kernel_page.h"
 #include "app/process/filters/sample_pages.h"
+#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
+#include "ui/ask.h"
 #include "ui/modal.h"
 
 namespace {
+
+// Filters convert a picture with a table of colours. false: the user said no.
+bool may_convert(QWidget* parent, const PackedDib& image) {
+  return image.bits() == 24 || !dib_is_color(image) ||
+         ui::ask(parent, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::Yes;
+}
 
 // Its parent is the main window: an image window that closes would take it away under a run or the kernel editor.
 class CFilterSheet : public ui::PageSheet {

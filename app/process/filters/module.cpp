@@ -1,13 +1,12 @@
 #include "app/process/filters/module.h"
 
-#include <QPointer>
-
 #include "app/process/edit/image_command.h"
 #include "app/process/edit/tool.h"
 #include "app/process/filters/filter_sheet.h"
 #include "imaging/bitmap/engine.h"
 #include "imaging/tools/filters.h"
 #include "lintavo/lintavo.h"
+#include "ui/ask.h"
 
 namespace {
 
@@ -83,12 +82,12 @@ constexpr Tool kTools[] = {
 
 void run_tool(const Context& c) {
   const Tool& tool = find_tool(kTools, c.id);
-  const QPointer<CScopeView> view = c.view;
-  if (!may_convert(view, view->image()) || !view) return;
-  if (tool.dialog) {
-    run_tool_dialog(*view, tool);
+  if (bits_of(c) != 24 && !is_grey8_dib(c.view->image())) {
+    ui::ask(c.view, lintavo_string("ids_unsupport_format"), ui::Ask::Information);
+  } else if (tool.dialog) {
+    run_tool_dialog(*c.view, tool);
   } else {
-    (void)run_image_command(*view, lintavo_string(tool.undo_key),
+    (void)run_image_command(*c.view, lintavo_string(tool.undo_key),
                             [run = tool.run](PackedDib& image) { return run(image, {}); });
   }
 }

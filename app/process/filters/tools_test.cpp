@@ -155,13 +155,9 @@ TEST_F(Tools, WorkOnLevelsNotOnIndexes) {
     EXPECT_EQ(values_of(grey.image()), values_of(same.image()));
     EXPECT_EQ(testing_dib::colour_of(grey.image(), 9, 9), testing_dib::colour_of(same.image(), 9, 9));
     run(indexed, command.id);
-    expect_told({"ids_pd_convertbit"});
+    expect_told({"ids_unsupport_format"});
   }
   EXPECT_EQ(values_of(indexed.image()), values_of(coloured));
-  answers.boxes = {ui::Answer::Yes};
-  run(indexed, Cmd::Deinterlace);
-  EXPECT_EQ(indexed.image().bits(), 24);
-  EXPECT_EQ(names(indexed).size(), 2u);
 }
 
 TEST_F(Tools, ALongRunEndsWithCancelOrWithItsWindow) {
