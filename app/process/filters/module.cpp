@@ -19,9 +19,6 @@ State grey_or_colour(const Context& c) {
 State bits_24(const Context& c) {
   return image_command_state(c, bits_of(c) == 24);
 }
-State colour(const Context& c) {
-  return image_command_state(c, bits_of(c) >= 8 && dib_is_color(c.view->image()));
-}
 
 template <Result (*filter)(PackedDib&)>
 Result plain(PackedDib& image, const ToolValues&) {
@@ -75,7 +72,7 @@ constexpr Tool kTools[] = {
 
     {.command = Cmd::Deinterlace, .text = "ids_menu_deinterlace", .state = grey_or_colour,
      .undo_key = "ids_deinterlace", .run = plain<ipex_deinterlace>},
-    {.command = Cmd::Decolorize, .text = "ids_menu_decolorize", .state = colour, .undo_key = "ids_decolor",
+    {.command = Cmd::Decolorize, .text = "ids_menu_decolorize", .state = bits_24, .undo_key = "ids_decolor",
      .run = plain<ipex_decolorize>},
 };
 // clang-format on
