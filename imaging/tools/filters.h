@@ -13,7 +13,7 @@ Result ipex_adaptive_wiener(PackedDib& image);
 Result ipex_deinterlace(PackedDib& image);  // keeps every second stored row and fills in the others
 
 enum SmoothKind { kSmoothRecursive = 1, kSmoothNormalizedConvolution = 2 };
-// sigma_s in pixels, sigma_r in hundredths of the full range; 0 in either leaves the image as it is.
+// Of 24 bits alone. sigma_s in pixels, sigma_r in hundredths of the full range; 0 in either leaves the image as it is.
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r);
 Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r);
 

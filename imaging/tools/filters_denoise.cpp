@@ -89,7 +89,7 @@ void adaptive_wiener_mat(const cv::Mat& from, cv::Mat& to) {
 }  // namespace
 
 Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_window, int search_window) {
-  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
     if (!cv::ocl::useOpenCL()) {
       if (from.channels() == 3) return nlm_colour_in_tiles(from, to, h, h_color, template_window, search_window);
       return nlm_in_tiles(from, to, h, template_window, search_window);
@@ -105,7 +105,7 @@ Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_w
 }
 
 Result ipex_bilateral(PackedDib& image, int d, int sigma) {
-  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
     on_device(from, to, [&](const auto& in, auto& out) { cv::bilateralFilter(in, out, d, 2.0 * sigma, sigma); });
   });
 }
@@ -115,7 +115,7 @@ Result ipex_adaptive_wiener(PackedDib& image) {
 }
 
 Result ipex_deinterlace(PackedDib& image) {
-  return filter_image(image, false, [](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [](const cv::Mat& from, cv::Mat& to) {
     const cv::Mat field(from.rows / 2, from.cols, from.type(), from.data, 2 * from.step);
     cv::resize(field, to, from.size(), 0, 0, cv::INTER_LINEAR);
   });

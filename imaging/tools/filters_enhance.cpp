@@ -51,7 +51,7 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
 
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
   if (sigma_s <= 0 || sigma_r <= 0) return Result::Unchanged;
-  return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
     std::vector<cv::Mat> planes;  // converted one by one: short steps, between which the work can be stopped
     cv::split(from, planes);
     for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
@@ -64,7 +64,7 @@ Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_
 
 Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
   if (sigma_s <= 0 || sigma_r <= 0) return Result::Unchanged;
-  return filter_image(image, true, [&](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
     cv::Mat colours;
     from.convertTo(colours, CV_32F, 1 / 255.0);
     cv::cvtColor(colours, colours, cv::COLOR_BGR2Lab);
@@ -93,12 +93,12 @@ Result ipex_clahe(PackedDib& image, int strength) {
 }
 
 Result ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount) {
-  return filter_image(image, false,
+  return filter_image(image,
                       [&](const cv::Mat& from, cv::Mat& to) { unsharp_mask_mat(from, to, radius, threshold, amount); });
 }
 
 Result ipex_laplacian_sharpen(PackedDib& image) {
-  return filter_image(image, false, [](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [](const cv::Mat& from, cv::Mat& to) {
     const cv::Matx<schar, 3, 3> kernel(0, -1, 0, -1, 5, -1, 0, -1, 0);
     cv::filter2D(from, to, -1, kernel);
   });

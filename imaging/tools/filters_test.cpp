@@ -47,15 +47,17 @@ cv::Mat scene(int width, int height) {
 struct Tool {
   const char* name;
   Change run;
+  int least_bits = 8;
 };
 const Tool kTools[] = {
     {"nlm", [](PackedDib& i) { return ipex_nlm_denoise(i, 3, 3, 5, 7); }},
     {"bilateral", [](PackedDib& i) { return ipex_bilateral(i, 5, 20); }},
     {"wiener", ipex_adaptive_wiener},
     {"deinterlace", ipex_deinterlace},
-    {"recursive", [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothRecursive, 4, 40); }},
-    {"normalized", [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 4, 40); }},
-    {"detail", [](PackedDib& i) { return ipex_detail_enhance(i, 60, 40); }},
+    {"recursive", [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothRecursive, 4, 40); }, 24},
+    {"normalized", [](PackedDib& i) { return ipex_edge_preserving_smooth(i, kSmoothNormalizedConvolution, 4, 40); },
+     24},
+    {"detail", [](PackedDib& i) { return ipex_detail_enhance(i, 60, 40); }, 24},
     {"local colour", [](PackedDib& i) { return ipex_local_color_correction(i, 50); }},
     {"clahe", [](PackedDib& i) { return ipex_clahe(i, 40); }},
     {"unsharp", [](PackedDib& i) { return ipex_unsharp_mask(i, 2, 5, 3); }},
@@ -68,6 +70,7 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
   for (const Tool& tool : kTools) {
     SCOPED_TRACE(tool.name);
     for (const int bits : {4, 8, 24}) {
+      if (bits == 8 && tool.least_bits > 8) continue;
       PackedDib image = PackedDib::create(61, 40, bits);
       if (bits == 24) image = ipex_mat_to_dib(colours);
       if (bits == 8) {

@@ -19,8 +19,7 @@ bool has_colours(const cv::Mat& levels) {
 
 }  // namespace
 
-Result filter_image(PackedDib& image, bool colours,
-                    const std::function<void(const cv::Mat& from, cv::Mat& to)>& given) {
+Result filter_image(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& given) {
   // The way through another colour space would leave traces of colour in a picture that has none.
   const auto filter = [&](const cv::Mat& from, cv::Mat& to) {
     given(from, to);
@@ -32,13 +31,6 @@ Result filter_image(PackedDib& image, bool colours,
   if (image.raw() || image.bits() < 8) return Result::Failed;
   PackedDib levels = image;
   if (const Result made = dib_to_levels(levels); !succeeded(made)) return made;
-  if (colours && levels.bits() != 24) {
-    Result done = dib_set_bit_count(levels, 24);
-    if (done == Result::Done) done = filter_image(levels, true, filter);
-    if (done == Result::Done) done = dib_to_gray(levels);
-    if (done == Result::Done) image = std::move(levels);
-    return done;
-  }
   const DibView in = levels.view();
   PackedDib result = PackedDib::create_like(levels, in.width, in.height);
   if (!result) return Result::NoMemory;
@@ -58,7 +50,7 @@ Result filter_image(PackedDib& image, bool colours,
 
 Result filter_plane(PackedDib& image, const PlaneOf& colour,
                     const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter) {
-  return filter_image(image, false, [&](const cv::Mat& from, cv::Mat& to) {
+  return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
     if (from.channels() == 1) return filter(from, to);
     cv::Mat space, plane, filtered(from.size(), from.depth());
     cv::cvtColor(from, space, colour.there);

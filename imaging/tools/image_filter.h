@@ -6,10 +6,8 @@
 #include "platform/change.h"
 
 // Gives the filter a matrix over the image's pixels and one of the same size and type over new pixels, which take their
-// place when all went well; the filter may also put a matrix of its own there. Depths as in filters.h. colours: it
-// gets three channels of a grey picture, too, which stays grey.
-Result filter_image(PackedDib& image, bool colours,
-                    const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
+// place when all went well; the filter may also put a matrix of its own there. Depths as in filters.h.
+Result filter_image(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
 
 // The same for filters of one plane: of a colour image they get the given channel of another colour space.
 struct PlaneOf {
