@@ -134,10 +134,18 @@ void CProfileDlg::hideEvent(QHideEvent* event) {
 void CProfileDlg::follow(CScopeView& view) {
   if (view_) {
     view_->disconnect(&stale_);
+    view_->viewport()->removeEventFilter(this);
   }
   view_ = &view;
   connect(&view, &CScopeView::picture_changed, &stale_, [this] { refresh_soon(); });
+  if (view.kind() & (Live | Playback)) view.viewport()->installEventFilter(this);
   refresh_soon();
+}
+
+// A live window is painted for each frame that it shows.
+bool CProfileDlg::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::Paint) refresh_soon();
+  return QDialog::eventFilter(watched, event);
 }
 
 void CProfileDlg::refresh_soon() {

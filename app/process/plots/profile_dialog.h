@@ -16,6 +16,7 @@ class CProfileDlg : public ui::Dialog {
   void show_for(CScopeView&);
 
  protected:
+  bool eventFilter(QObject*, QEvent*) override;
   void hideEvent(QHideEvent*) override;
 
  private:

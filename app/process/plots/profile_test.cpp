@@ -112,6 +112,18 @@ TEST_F(Graphs, the_profile_follows_line_undo_and_window) {
   EXPECT_EQ(state(view, Cmd::Profile), State::Enabled);
 }
 
+TEST_F(Graphs, the_profile_follows_the_frames_of_a_live_window) {
+  CScopeView& view = shell.new_frame(Live)->view();
+  view.SetImage({.image = places()});
+  select(view, measure::kKindLine, {{1, 2}, {21, 2}});
+  const auto* const graph = ui::control<CGraphImpl>(profile(view), "graph");
+  QTest::qWait(100);
+  ASSERT_TRUE(graph->HasData());
+  (void)dib_invert(view.edit_image());  // as a frame does, it tells nobody
+  view.viewport()->update();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return graph->GetPackedSamples()[0] == make_color(254, 253, 255); }, 20000));
+}
+
 TEST_F(Graphs, the_profile_is_exported_saved_and_captured) {
   CScopeView& view = open(testing_dib::make24(3, 1, [](int x, int) {
     const int v = x ? 255 : 1;
