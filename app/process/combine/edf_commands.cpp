@@ -32,7 +32,7 @@ JobResult told(EdfResult result, const QStringList& names, const ImageList& list
     case kEdfNotOpened:
       return {{}, format_text("%s: %s", lintavo_string("ids_err_openfile"), name), Information};
     case kEdfNot24Bits:
-      return {{}, lintavo_string("ids_edf_24bit"), Information};
+      return {{}, lintavo_string("ids_watermarkdlg_24bit"), Information};
     case kEdfNoMemory:
       return {{}, lintavo_string("ids_memory"), Warning};
     default:

@@ -126,8 +126,7 @@ TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
     EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));
     EXPECT_EQ(count(wizard), "2");
     EXPECT_EQ(titles(wizard, "frames").size(), 2);
-    press(wizard, {"reset", "cancel"});  // both ask
-    EXPECT_EQ(count(wizard), "2");
+    press(wizard, {"cancel"});  // asks
     EXPECT_TRUE(wizard.isVisible());
     answers.boxes = {ui::Answer::Yes};
     wizard.reject();

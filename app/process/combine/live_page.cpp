@@ -17,7 +17,6 @@ LivePage::LivePage(ImageList& frames, LiveArea area, const char* take, const cha
     UpdateControls();
   });
   connect(clear_, &QPushButton::clicked, this, [this] {
-    if (!cancel()) return;
     clear_frames();
     activated();
   });
