@@ -1,5 +1,5 @@
-// Extended depth of field: fuses a focus stack, images of one size, into one image that is sharp everywhere.
-// One call is one job, on the thread of its caller.
+// Extended depth of field: fuses a focus stack, images of 24 bits and one size, into one image that is sharp
+// everywhere. One call is one job, on the thread of its caller.
 #pragma once
 #include <atomic>
 
@@ -14,7 +14,7 @@ enum EdfCode {
   kEdfCancelled = -4,
   kEdfNotOpened = -8,   // index: the image
   kEdfOtherSize = -9,   // index: the image that differs from the first one
-  kEdfNot24Bits = -10,  // a file
+  kEdfNot24Bits = -10,  // index: the image
   kEdfTooMany = -11,    // index: the most that the method takes
 };
 

@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "imaging/bitmap/engine.h"
 #include "imaging/edf/geometry.h"
 #include "imaging/edf/testing_edf.h"
 #include "morvessa/morvessa.h"
@@ -168,17 +167,6 @@ TEST(Edf, TakesImagesOfEverySize) {
         EXPECT_EQ(result.image.height(), height);
       }
   EXPECT_EQ(fuse({2, flat(2, 40, 9)}, {Frequency}).code, kEdfFailed);
-}
-
-TEST(Edf, TakesGreysLikeColours) {
-  std::vector<PackedDib> greys = thirds(), colours;
-  for (PackedDib& image : greys) {
-    ASSERT_EQ(dib_to_gray(image), Result::Done);
-    ASSERT_EQ(dib_set_bit_count(colours.emplace_back(image), 24), Result::Done);
-  }
-  const EdfResult result = fuse(greys, {});
-  ASSERT_EQ(result.code, kEdfDone);
-  EXPECT_EQ(checksum(result.image), checksum(fuse(colours, {}).image));
 }
 
 TEST(Edf, RefusesWhatCantBeFused) {

@@ -2,8 +2,6 @@
 
 #include <numeric>
 
-#include "imaging/bitmap/engine.h"
-
 EdfStack::EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atomic<bool>& cancel)
     : order(static_cast<size_t>(source.count())), cancel(cancel), source_(source), percent_(percent) {
   std::iota(order.begin(), order.end(), 0);
@@ -12,8 +10,7 @@ EdfStack::EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atom
     check();
     ImageShape shape;
     if (!source.shape(i, shape) || shape.width < 1 || shape.height < 1) throw EdfStop{kEdfNotOpened, i};
-    if (!source.takes(shape)) throw EdfStop{kEdfNot24Bits, i};
-    shape.bits = 24;  // as fetch gives it
+    if (shape.bits != 24) throw EdfStop{kEdfNot24Bits, i};
     if (i == 0) shape_ = shape;
     if (shape != shape_) throw EdfStop{kEdfOtherSize, i};
     progress(2, 20, i + 1, count());
@@ -22,9 +19,8 @@ EdfStack::EdfStack(EdfSource& source, std::atomic<int>& percent, const std::atom
 
 PackedDib EdfStack::fetch(int index) {
   PackedDib image = source_.fetch(index);
-  const Result converted = dib_set_bit_count(image, 24);
-  if (converted == Result::NoMemory) throw EdfStop{kEdfNoMemory};
-  if (converted == Result::Failed) throw EdfStop{kEdfNotOpened, index};
+  if (!image) throw EdfStop{kEdfNotOpened, index};
+  if (image.bits() != 24) throw EdfStop{kEdfNot24Bits, index};
   if (image.width() != shape_.width || image.height() != shape_.height) throw EdfStop{kEdfOtherSize, index};
   return image;
 }

@@ -1,13 +1,11 @@
 #include "app/process/combine/edf_commands.h"
 
 #include <QStringList>
-#include <atomic>
 #include <utility>
 
 #include "app/process/combine/edf_wizard.h"
 #include "app/process/combine/image_job.h"
 #include "app/process/combine/live_page.h"
-#include "imaging/bitmap/engine.h"
 #include "lintavo/lintavo.h"
 #include "platform/mutex.h"
 
@@ -67,7 +65,7 @@ void fuse_live_frames(const Context&) {
 }
 
 void fuse_gallery_images(const Context&) {
-  ImageList images = gallery_images();
+  ImageList images = of_24_bits<gallery_images>();
   if (const auto command = ask_edf_command(EdfOrigin::Given, images)) fuse(*command, images);
 }
 

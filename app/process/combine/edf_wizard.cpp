@@ -183,7 +183,8 @@ std::optional<EdfCommand> ask_edf_command(EdfOrigin origin, ImageList& images) {
   EdfCommand command;
   ui::Modal<Sheet> sheet(lintavo_string("ids_toolbar_edf"), Sheet::Wizard, shell().window());
   if (origin == EdfOrigin::OpenWindows)
-    sheet->add("ids_edf_self", new ImagePicker("IDD_EDF_SELECT", open_images(), ImagePicker::Sizes::Same, images));
+    sheet->add("ids_edf_self",
+               new ImagePicker("IDD_EDF_SELECT", of_24_bits<open_images>(), ImagePicker::Sizes::Same, images));
   if (origin == EdfOrigin::Live) sheet->add("ids_edf_capture", new CEDFPage(images));
   const int align =
       sheet->add("ids_edf_method", new CEdfMethodPage(command, origin != EdfOrigin::Given)) + kMethodPages + 1;

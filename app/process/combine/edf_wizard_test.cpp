@@ -81,8 +81,9 @@ TEST_F(EdfWizard, TheAngleStaysWhereItWasPut) {
 
 TEST_F(EdfWizard, FusesWindowsAndTheGallery) {
   open("a", specimen(0, 0), 2500);
+  open("grey", blank(320, 240, 8));  // only 24 bits are taken
   EXPECT_FALSE(enabled(Cmd::Edf, Image));
-  open("grey", blank(320, 240, 8), 2500);
+  open("b", blank(320, 240, 24), 2500);
   CScopeView* const small = open("small", blank(32, 24, 24));
   const QString mismatch = format_text(lintavo_string("ids_imagesizenotsame"), "small");
   const CScopeView* fused = run(Cmd::Edf, Image, {[](QDialog& wizard) {

@@ -23,6 +23,14 @@ ImageList open_images();     // in opening order
 ImageList gallery_images();  // the selected ones, or all
 std::vector<std::string> browser_paths();
 
+// Those of 24 bits alone.
+template <ImageList (*source)()>
+ImageList of_24_bits() {
+  ImageList list = source();
+  std::erase_if(list, [](const ImageListEntry& entry) { return entry.image.bits() != 24; });
+  return list;
+}
+
 enum class LiveArea { Whole, Selection };
 // The present frame of the live or playback window. Nothing when that is gone, busy or lost, or has no picture.
 std::optional<ImageListEntry> snap_live_frame(LiveArea);
