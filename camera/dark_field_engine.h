@@ -7,12 +7,8 @@
 #include <vector>
 
 #include "camera/dark_field.h"
+#include "camera/dark_image.h"
 #include "platform/mutex.h"
-
-struct FreeBlock {
-  void operator()(void* p) const { free(p); }
-};
-using DarkImage = std::unique_ptr<uint8_t[], FreeBlock>;  // width x height x 3 bytes
 
 // Any thread.
 class IDfcBaseImpl {

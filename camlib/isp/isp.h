@@ -19,7 +19,8 @@
 #include <span>
 #include <string>
 
-#include "camera/dark_field_engine.h"
+#include "camera/dark_field.h"
+#include "camera/dark_image.h"
 #include "camera/geometry.h"
 #include "camera/isp_settings.h"
 #include "camlib/include/izentrix.h"
