@@ -1,5 +1,5 @@
-// What simulated devices of every family look at. A scene is a function of the frame's number, and the same spot looks
-// the same at every size.
+// The scenes that all simulated devices see. A scene is a function of the frame's number, and the same spot looks the
+// same at every size.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -41,8 +41,8 @@ class Scene {
 // As a sensor of this size sees it. Null for the chart.
 std::unique_ptr<Scene> make_scene(Subject, int width, int height);
 
-// What a sensor adds to the light, white being 1: an offset, a few warm pixels, and noise. The sensors of USB
-// cameras are set up without an offset.
+// The signal that a sensor adds to the light, white being 1: an offset, a few warm pixels, and noise. The sensors of
+// USB cameras are set up without an offset.
 constexpr float kDarkOffset = 4 / 255.f, kWarmPixel = 90 / 255.f;
 constexpr int kWarmPixels = 8;
 struct Pixel {

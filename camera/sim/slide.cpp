@@ -29,7 +29,7 @@ float grain(float x, float y) {
   return mix(mix(corner(0, 0), corner(1, 0), x - left), mix(corner(0, 1), corner(1, 1), x - left), y - top) / 32768 - 1;
 }
 
-// How much of a pixel lies inside an edge that is `depth` away.
+// The part of a pixel inside an edge that is `depth` away.
 float inside(float depth, float blur) {
   const float t = std::clamp(depth / blur + 0.5f, 0.f, 1.f);
   return t * t * (3 - 2 * t);
@@ -52,7 +52,7 @@ struct Outline {
   }
 };
 
-// How much of each dye lies at a spot.
+// The amount of each dye at a spot.
 struct Stain {
   float pink = 0, violet = 0, black = 0;
 };
@@ -231,7 +231,7 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
       to.black = std::max(to.black, covered * (1 - std::exp(-s.black)));
     });
   }
-  constexpr float kPink[] = {0.40f, 0.66f, 0.26f}, kViolet[] = {0.56f, 1.00f, 0.84f};  // what they take of each colour
+  constexpr float kPink[] = {0.40f, 0.66f, 0.26f}, kViolet[] = {0.56f, 1.00f, 0.84f};  // absorption of each colour
   for (size_t i = 0, at = static_cast<size_t>(row) * stains.size(); i < stains.size(); i++) {
     const Stain& s = stains[i];
     if (s.pink == 0 && s.black == 0) continue;

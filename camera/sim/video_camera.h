@@ -34,7 +34,7 @@ struct Controls {
   bool negative = false, flip_h = false, flip_v = false;
 };
 
-// What the automatic modes would take for the next picture.
+// The automatic modes' choice for the next picture.
 struct Advice {
   double exposure_us;  // a step towards the target
   Gains balance;
@@ -57,7 +57,7 @@ class VideoCamera {
   std::unique_ptr<Scene> scene_;
   int width_ = 0, height_ = 0;
   uint32_t number_ = 0;
-  std::array<std::vector<float>, 3> planes_;  // what the sensor gives, not yet limited
+  std::array<std::vector<float>, 3> planes_;  // samples of the sensor, not yet limited
 };
 
 }  // namespace sim

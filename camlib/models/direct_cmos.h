@@ -33,12 +33,12 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   RawRect NormalizeRoi(const RawRect& wanted) const override;
 
  protected:
-  // ---- What the sensors give
+  // ---- Hooks of the sensors
   virtual bool InitSensor() = 0;                        // the whole start sequence; false: the sensor doesn't answer
   virtual void ReinitMode(bool still) { (void)still; }  // mode() has changed, for a still or back to the live picture
   virtual int ColumnStep() const { return 2; }          // of regions in the present mode; rows come in pairs
 
-  // ---- What they use
+  // ---- Steps for them
   int mode() const { return mode_; }  // the size for which the sensor is programmed
   const ResolutionEntry& size() const { return info().size[static_cast<size_t>(mode())]; }
   RawRect window(const RawRect& region) const;  // the full picture where there is no region
@@ -50,18 +50,19 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   // Writes line timing and exposure after a change of the mode. Stills are read at the slowest speed; the pause, in
   // milliseconds, lies between the two.
   void SwitchTiming(bool still, uint32_t pause = 0);
-  // The length of a line, in clocks, has just been written, where sensor_.line holds clocks / step + offset.
+  // Remembers the length of a line that has just been written, in clocks. The register sensor_.line holds clocks / step
+  // + offset.
   void KeepLine(int clocks, int step = 1, int offset = 0);
   int line() const { return line_; }
-  int present_line() const { return line_ * line_times_; }  // with what the present exposure has made it longer
-  virtual uint32_t ExposedLines(double time) const;         // of the length line()
+  int present_line() const { return line_ * line_times_; }  // made longer by the present exposure
+  virtual uint32_t ExposedLines(double time) const;         // of an exposure, each as long as line()
 
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
   uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }  // of the first colour
   void RewriteMode() override { mark_roi_pending(); }
 
-  std::atomic<double> megahertz_{1};  // of the clocks that lines are counted in
+  std::atomic<double> megahertz_{1};  // of the clock that counts a line's length
 
  private:
   const DirectCmosSensor& sensor_;
@@ -106,7 +107,7 @@ class CLargeCmosGroup : public CDirectCmosGroup {
   struct Corner {
     int column, row;
   };
-  // What is written meanwhile takes effect together, and nobody else writes.
+  // Holds registers back: writes during its life take effect together, and no other thread writes.
   class Hold {
    public:
     explicit Hold(CLargeCmosGroup& sensor) : sensor_(sensor), guard_(sensor.lock()) { sensor_.Write(kHold, 0x100); }

@@ -1,25 +1,25 @@
-// How an exposure time becomes lines. The members bring the numbers.
+// Exposure times in lines of the sensor. The members bring the numbers.
 #pragma once
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 
-// Cameras whose frame length and shutter are set apart: the sensor is exposed from shutter to the end of the frame.
-// Short exposures leave the frame as it is, longer ones stretch it.
+// The frame lengths of a sensor that is exposed from the shutter's line to the end of the frame, in lines. Short
+// exposures leave the frame as it is, longer ones stretch it.
 struct FrameRule {
   uint32_t base;                  // shortest frame
-  uint32_t short_below;           // lines that fit into it
-  uint32_t margin;                // lines that a longer frame has beyond the exposure
-  uint32_t long_shutter;          // then
+  uint32_t short_below;           // exposures of so many lines need a longer one
+  uint32_t margin;                // lines of a longer frame beyond the exposure
+  uint32_t long_shutter;          // shutter in a longer frame
   uint32_t early = 0;             // lines by which the shutter comes earlier in the shortest frame
-  uint32_t longest = 0xFFFFFFFF;  // frame
+  uint32_t longest = 0xFFFFFFFF;  // longest frame
 };
 struct FrameTiming {
   uint32_t frame, shutter;
-  bool too_long = false;  // for the longest frame
+  bool too_long = false;  // the exposure doesn't fit into the longest frame
   bool operator==(const FrameTiming&) const = default;
 };
-// clocks: what the camera counts in a microsecond; line: length of a line in these.
+// The lines of an exposure, at least one. clocks: in a microsecond; line: the clocks of a line.
 constexpr uint32_t exposure_lines(double microseconds, double clocks, double line) {
   return static_cast<uint32_t>(std::clamp(microseconds * clocks / line, 1.0, 4294967295.0));
 }

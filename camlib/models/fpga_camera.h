@@ -9,25 +9,25 @@
 
 // A sensor's registers. 0: it has none for this.
 struct FpgaSensor {
-  uint16_t hold = 0;  // what is written between 1 and 0 takes effect together
+  uint16_t hold = 0;  // writes between 1 and 0 take effect together
   uint16_t shutter;
   uint8_t shutter_bytes = 3;
   uint16_t gain;
   uint8_t gain_bytes = 2;
   uint16_t (*gain_code)(uint32_t percent);
-  uint16_t line = 0, frame = 0;  // their lengths, where the sensor keeps them and not the FPGA
+  uint16_t line = 0, frame = 0;  // their lengths; 0: the FPGA keeps them
   enum Order : uint8_t { BeforeShutter, BehindShutter, BehindHold };
-  Order frame_order = BehindShutter;  // when an exposure writes the frame's length
+  Order frame_order = BehindShutter;  // place of the frame's length among the writes of an exposure
 };
 
-// What the camera can send of its full picture. Smaller sizes have the same steps, but no least width and height.
+// The regions of interest that a camera can send. Least width and height count at the full size only.
 struct FpgaRegion {
-  int step_x = 0, step_y = 0;  // 0: only the whole picture
+  int step_x = 0, step_y = 0;  // between edges; 0: only the whole picture
   int least_width = 0, least_height = 0;
   bool from_below = false;  // the sensor counts the rows of the full picture from the other end
 };
 
-// Makes a side of a region at least so long, towards the end with more room.
+// Widens a side of a region to a least length, towards the end with more room.
 void widen(int& from, int& to, int least, int full);
 
 class FpgaCamera : public PLHlperBase {
@@ -38,17 +38,17 @@ class FpgaCamera : public PLHlperBase {
   bool StartSensor(uint32_t index) override;
 
  protected:
-  // ---- What the platforms give
+  // ---- Hooks of the platforms
   virtual void WriteFpga(uint16_t reg, uint16_t value) = 0;
   virtual void WriteSensor(uint16_t reg, uint8_t value) = 0;
 
-  // ---- What the sensors give
+  // ---- Hooks of the sensors
   virtual bool InitSensor() = 0;                        // the whole start sequence; false: the sensor doesn't answer
   virtual int LineLength(uint16_t level) const = 0;     // in clocks, for a speed level and the present mode
   virtual FrameTiming Expose(uint32_t time) const = 0;  // with lines of the length line()
   virtual void WriteWindow(const RawRect& window) { (void)window; }  // and what depends on it: RewriteTiming
 
-  // ---- What they use
+  // ---- Steps for both
   int mode() const { return mode_; }  // the size for which the sensor is programmed
   bool switch_mode(uint32_t index) { return mode_.exchange(static_cast<int>(index)) != static_cast<int>(index); }
   int line() const { return line_; }
@@ -78,7 +78,8 @@ class FpgaCamera : public PLHlperBase {
   uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }
   void SetSensorBitDepth(bool high) override;
   void WriteLineTiming(uint16_t level) override { WriteLine(usual_line_ = LineLength(level)); }
-  // Within the model's range. Where it doesn't fit into the longest frame, the lines become longer for it.
+  // Frame and shutter for an exposure, limited to the model's range. If the longest frame is too short for it, the
+  // lines become longer.
   FrameTiming MakeFrame(uint32_t time);
 
  private:

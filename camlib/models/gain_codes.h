@@ -1,4 +1,4 @@
-// Gains in percent (100 = as it is) as the sensors and front ends of the models want them.
+// The gain codes of sensors and front ends, for gains in percent (100 = unity).
 #pragma once
 #include <cstdint>
 

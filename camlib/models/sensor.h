@@ -1,6 +1,6 @@
-// What every sensor class derives from: its transport and its helper in one object. The helper goes first when the
-// camera ends, and keeps its settings; then the transport closes. Helper: PLHlperBase, or a class that adds to it what
-// cameras with different transports have in common; more goes to its constructor.
+// The base of every sensor class: its transport and its helper in one object. The helper ends first and keeps its
+// settings, then the transport closes. Helper: PLHlperBase, or a class derived from it for cameras with different
+// transports; more goes to its constructor.
 #pragma once
 #include "camlib/helper/pl_helper.h"
 
@@ -12,7 +12,7 @@ class PLHlper : public Usb, public Helper {
       : Usb(info.transfer, info.flags & ZENTRIX_FLAG_USB3 ? 1 : 2, how.model, how.id),
         Helper(static_cast<CEzusb&>(*this), info, how, more...) {}
 
-  // Both bases have these: the helper's are meant.
+  // The helper's: the transport has functions of the same names.
   using Helper::IsTriggerMode;
   using Helper::model;
   using Helper::Open;

@@ -1,5 +1,5 @@
-// What the sensors are told, write by write and pause by pause. A simulated sensor forgives another order; a real one
-// need not. The lists are worked out by hand: never paste a trace here.
+// The requests that reach the sensors, write by write and pause by pause. A simulated sensor forgives another order; a
+// real one need not. The lists are worked out by hand: never paste a trace here.
 //
 //   3012=44, 3012=x2C  the sensor's register (always hexadecimal) gets this value (decimal, or hexadecimal after x)
 //   3020*3=396         three registers get the bytes of a value, the lowest first
@@ -66,7 +66,7 @@ std::string lines_of(const std::string& list) {
   return all;
 }
 
-// What the transport and the picture's pipeline send by themselves.
+// Requests of the transport and of the picture's pipeline.
 bool is_not_the_models(const SimRequest& r, const Bus& bus) {
   const bool colours = (r.index >= 0x6000 && r.index <= 0x7000) || (r.index >= 0xD400 && r.index <= 0xD800);
   return r.request == kRequestDataBlock || r.request == kRequestGamma || (r.request == bus.fpga && colours);
@@ -99,7 +99,7 @@ std::string lines_of(std::span<const SimRequest> trace, const Bus& bus) {
   return all;
 }
 
-// ---- What is done with a camera: 10 ms, no gain, its own speed, skipping, until a step says otherwise
+// ---- Steps. A camera has 10 ms, no gain, its own speed and skips, until a step says otherwise
 
 using Action = std::function<void(TestCamera&)>;
 const Action kRecover = [](TestCamera& c) { c.helper->usb().RecoverFromError(kGrabRecoverable); };

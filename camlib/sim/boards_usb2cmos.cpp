@@ -7,7 +7,7 @@ namespace {
 
 class DirectBoard : public SimBoard {
  protected:
-  // What the exposure register says, with lines of so many clocks.
+  // clocks: of a line
   static void expose(SimFrame& f, int lines, double clocks, double megahertz) {
     f.line_us = clocks / megahertz;
     f.exposure_us = lines * f.line_us;

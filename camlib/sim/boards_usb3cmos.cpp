@@ -7,7 +7,7 @@
 
 namespace {
 
-// What the controllers from revision 3 on send more than the picture.
+// Bytes behind the picture: controllers from revision 3 on send one.
 constexpr uint32_t extra_byte(const SimBoard& board) {
   return board.revision > 2;
 }
@@ -111,7 +111,7 @@ class LargeUsb3Board : public SimBoard {
     if (request != kRequestWrite) return;
     if (number == 0x0103) r.clear(request);
     if (number == 0x301A) r.set(request, 0x0100, r(request, number) & 4 ? 0x100 : 0);
-    if (number == 0x0342) r.set(request, 0x300C, r(request, number));  // the same
+    if (number == 0x0342) r.set(request, 0x300C, r(request, number));  // another number of the same register
   }
   uint32_t identity(uint8_t request, uint16_t number) const override {
     if (request != kRequestWrite) return 0;

@@ -7,7 +7,7 @@
 struct SimSensor {
   int depth = 8, phase = -1;
   struct {
-    uint16_t number, value;  // which tell that the sensor is ready
+    uint16_t number, value;  // by which the sensor shows that it is ready
   } identity[2]{};
   uint16_t reset = 0;  // the register that sets all others back
   uint16_t standby;    // the sensor runs while it is running
@@ -17,7 +17,7 @@ struct SimSensor {
     uint16_t number;
     bool of_fpga;
     int values[3];
-  } mode{};  // which register tells the mode, and how; number 0: there is one mode
+  } mode{};  // register of the mode, and its value for each; number 0: there is one mode
   struct Mode {
     int width, height;  // of its full picture
     double clocks;      // in a microsecond
@@ -69,7 +69,7 @@ class FpgaBoard : public SimBoard {
   std::shared_ptr<const SimLook> look_;
 };
 
-// What the sensors make of a gain code
+// The gain factor of a code, by the sensor's kind of codes
 double factor_tenth_db(int code);
 double factor_third_db(int code);
 double factor_offset_db(int code);

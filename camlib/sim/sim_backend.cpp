@@ -113,7 +113,7 @@ class SimPorts final : public UsbBackend {
     const sim::Setting setting = sim::Setting::of_environment();
     for (const auto& camera : cameras_) camera->set_scene(setting);
   }
-  // Those that the environment names. A program may change it while it runs: cameras leave and come back.
+  // Plugs in the cameras that the environment names, and unplugs the others. A program may change it while it runs.
   void plug_named() {
     const char* names = getenv("ZENTRIX_SIM");
     const char* fast = getenv("ZENTRIX_SIM_FAST");

@@ -1,4 +1,4 @@
-// Which model has which simulated board. The back end finds the lists by their files: boards_usb2ccd.cpp has the
+// The lists of models with their simulated boards. The back end finds them by their files: boards_usb2ccd.cpp has the
 // function usb2ccd_boards().
 #pragma once
 #include <memory>

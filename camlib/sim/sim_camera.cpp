@@ -1,4 +1,4 @@
-// The state of a simulated camera, and what befalls it. Its requests: sim_requests.cpp; its frames: sim_frames.cpp.
+// Registers, events and faults of a simulated camera. Its requests: sim_requests.cpp; its frames: sim_frames.cpp.
 #include "camlib/sim/sim_camera.h"
 
 #include <utility>
@@ -68,7 +68,7 @@ std::vector<std::pair<uint16_t, uint16_t>> SimCamera::writes(std::span<const Sim
   return all;
 }
 
-// ---- What befalls it
+// ---- Events and faults
 
 void SimCamera::unplug() {
   platform::Lock guard(lock_);

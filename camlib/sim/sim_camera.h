@@ -2,7 +2,7 @@
 // the registers that were written, so a wrong programming shows as a missing or wrong picture.
 //
 // The library with simulated cameras shows those that ZENTRIX_SIM names, separated by commas; a program that changes it
-// unplugs them and plugs them in. They look at what sim::Setting says when they are listed or opened. They keep time: a
+// unplugs them and plugs them in. They read sim::Setting when they are listed or opened. They keep time: a
 // frame comes when it is exposed and read out, and a trigger input that is listened to gets a pulse a second after each
 // frame. With ZENTRIX_SIM_FAST=1, and in tests that plug cameras in themselves, frames come as fast as they are read.
 // Tests reach through the wire here: any thread, at any time.
@@ -41,15 +41,15 @@ class SimRegisters {
   std::map<uint32_t, uint32_t> values_;
 };
 
-// What the boards of one platform have in common.
+// The simulated electronics of a model: makes frames of the registers. Each platform has a class of its own.
 class SimBoard {
  public:
   virtual ~SimBoard() = default;
-  virtual SimFrame frame(const SimRegisters&) const = 0;  // what they ask for; width 0: nothing is sent
+  virtual SimFrame frame(const SimRegisters&) const = 0;  // as the registers ask for; width 0: none
   virtual uint32_t identity(uint8_t request, uint16_t number) const { return (void)request, (void)number, 0u; }
   // After a write, or a restart of the sensor (number 0).
   virtual void written(SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) {}
-  // When that write is a trigger: how many frames it asks for, in place of those that have not come yet.
+  // The number of frames that this write triggers, in place of those still to come; nothing: it is no trigger.
   virtual std::optional<int> triggered(const SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) const {
     return {};
   }
@@ -78,7 +78,7 @@ class SimCamera {
   const std::u16string& id() const { return id_; }
   uint16_t product() const { return product_; }
 
-  // ---- What it was told
+  // ---- Registers, requests and frames
   uint32_t reg(uint8_t request, uint16_t number) const;  // written last; an identity; 0
   std::vector<SimRequest> take_trace();                  // since the last call, and at most 100000
   // The sensor writes among them: request 0x0B, (register, value).
@@ -89,7 +89,7 @@ class SimCamera {
   uint32_t frames_sent() const;
   uint64_t exposure_us() const;  // at which the sensor stands
 
-  // ---- What befalls it
+  // ---- Events and faults
   void unplug();
   void plug();
   bool is_plugged() const;
@@ -102,7 +102,7 @@ class SimCamera {
   void fail_reads(int times);             // so many reads end with an I/O error
   void silence(bool on);                  // no frames
   void set_defects(std::vector<std::vector<std::array<int, 2>>> rows);  // x, y for each readout row; data block too
-  // In which these gains (red, green, blue) make white neutral, and these microseconds just expose it.
+  // The light: these gains (red, green, blue) make white neutral, and from this exposure on, in microseconds, it clips.
   void set_light(const std::array<uint16_t, 3>& gains, uint32_t exposure);
   void set_scene(const sim::Setting&);
   void set_dark_signal(bool on);

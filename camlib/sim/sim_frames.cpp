@@ -1,4 +1,4 @@
-// When a simulated camera sends its frames, and in which pieces.
+// The frames of a simulated camera: their times, and the packets in which they are sent.
 #include <algorithm>
 #include <utility>
 
@@ -81,7 +81,7 @@ void SimCamera::abort() {
   finish_all(kUsbAborted);
 }
 
-// When it is exposed, as the registers stand now. Nothing: none is on its way.
+// The time at which the next frame is exposed and read, as the registers stand now. Nothing: none is on its way.
 std::optional<SimCamera::Clock::time_point> SimCamera::next_frame(const SimFrame& f) const {
   if (control_ != 3 || silent_ || f.width <= 0 || f.height <= 0) return {};
   const auto due =

@@ -1,4 +1,4 @@
-// What a simulated camera answers.
+// The requests of a simulated camera, and its answers.
 #include <algorithm>
 #include <utility>
 

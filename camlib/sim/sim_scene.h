@@ -1,6 +1,7 @@
-// What the simulated cameras make of a scene (camera/sim/scene.h). Their chart has colour patches, a grey wedge in the
-// middle, where balances and exposure measure at first, fine lines, a bar that moves, and no noise. The first samples
-// of a frame hold its number, but for the slide. The same spot looks the same at every size and in every region.
+// The raw frames of the simulated cameras, made of a scene (camera/sim/scene.h). Their chart has colour patches, a grey
+// wedge in the middle, where balances and exposure measure at first, fine lines, a bar that moves, and no noise. The
+// first samples of a frame hold its number, but for the slide. The same spot looks the same at every size and in every
+// region.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -13,8 +14,8 @@
 #include "camera/geometry.h"
 #include "camera/sim/scene.h"
 
-// What the image processor inside some cameras does with the samples: balance, matrix, tone. It measures before that,
-// at a depth of 12 bits, and sends the sums of red, green and blue in both areas behind the samples.
+// The image processor inside some cameras: balance, matrix and tone. It measures before them, at a depth of 12 bits,
+// and sends the sums of red, green and blue in both areas behind the samples.
 struct SimLook {
   std::array<double, 3> gains{1, 1, 1};  // red, green, blue
   std::array<double, 9> matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
@@ -27,17 +28,17 @@ constexpr double kSimFullExposure = 120000;  // microseconds until white clips, 
 
 struct SimFrame {
   int width = 0, height = 0;            // sent
-  int left = 0, top = 0;                // where that begins in the full frame, in raw rows
+  int left = 0, top = 0;                // first column and raw row, in the full frame
   int full_width = 0, full_height = 0;  // of the present size
   int beyond_x = 0, beyond_y = 0;       // of the scene, on each side
   int phase = 0;                        // of the full frame; -1: monochrome
   int depth = 8;                        // above 8: samples of 16 bits
   uint32_t header = 0;                  // bytes before the samples; the last ones behind them are the same
   uint32_t extra = 0;                   // bytes behind the samples
-  int fields = 1;                       // in which the rows are sent: SimScene::send
+  int fields = 1;                       // order of the rows: SimScene::send
   int row = 0;                          // readout row: which defective pixels show
   double exposure_us = 0, gain = 1;
-  double light = 1;                               // that a pixel gathers; 1: one of the full size
+  double light = 1;                               // on a pixel; 1: on one of the full size
   double line_us = 0;                             // the sensor is exposed for whole lines
   std::array<double, 3> white{0.70, 1.00, 0.60};  // blue, green, red that it makes of white; monochrome: green
   std::shared_ptr<const SimLook> look;
@@ -61,8 +62,8 @@ class SimScene {
   const SimFrame& frame() const { return frame_; }
   // Bytes from offset on of frame number.
   void fill(uint32_t number, size_t offset, std::span<uint8_t> out);
-  // The same as it is sent: of two fields the first one has each second row, of three each third, and the others
-  // follow.
+  // The same in the order in which it is sent: the first of two fields has each second row, that of three each third,
+  // and the others follow.
   void send(uint32_t number, size_t offset, std::span<uint8_t> out);
 
  private:

@@ -6,13 +6,13 @@
 #include "camlib/models/registers.h"
 #include "camlib/models/sensor.h"
 
-// What a sensor needs beside its record.
+// A sensor's timing, front-end tables and gain.
 struct Usb2Ccd {
   struct Mode {
     std::span<const Reg> table;     // of the front end
     uint16_t frame;                 // lines of the shortest one
     uint16_t first_clock, line, q;  // FPGA registers 2 to 4
-    uint8_t fields = 1;             // 2: every second row from the second on, then the others; 3: from the third on ...
+    uint8_t fields = 1;             // in which a frame is sent: OnGrabPacket
     uint16_t next_line = 0;         // FPGA register 7; 0: as line
     uint16_t exposed_line = 0;      // clocks of a line as exposures are counted; 0: as line
   } modes[2];

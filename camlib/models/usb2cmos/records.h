@@ -1,4 +1,4 @@
-// What members with the same sensor have in common in their records.
+// The records of the sensors. Members add names, ids, flags and frame rates.
 #pragma once
 #include "camlib/include/izentrix.h"
 #include "camlib/models/colour_matrices.h"

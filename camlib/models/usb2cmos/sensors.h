@@ -1,5 +1,5 @@
-// The sensors of these cameras. Where families differ in clocks and line timing, that is their Program. Levels are
-// those of speed, modes the sizes.
+// The programs of the sensors. Clocks and line timing of a family are its Program. Levels are speed levels,
+// modes are sizes.
 #pragma once
 
 #include "camlib/models/direct_cmos.h"
@@ -78,7 +78,8 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
                  const DirectCmosSensor& sensor)
       : CDirectCmosGroup(info, how, sensor), program_(program), small_step_(small_step) {}
   void ResetSensor(uint32_t pause);
-  // For exposures. readout: each pixel (0), each second (1) or each third (2); width: counted in these.
+  // Remembers the line's length for exposures. readout: each pixel (0), each second (1) or each third (2); width: in
+  // pixels of that readout.
   void CountLine(int readout, int width, int divider, Blank blank);
 
  private:

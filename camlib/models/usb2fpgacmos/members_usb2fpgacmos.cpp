@@ -77,8 +77,8 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
 
  private:
   static constexpr FpgaSensor kSensor{.hold = 0x3001, .shutter = 0x3020, .gain = 0x3014, .gain_code = gain_tenth_db};
-  // First and last rows of the sensor's set-up; the rest of it keeps the sensor's own values. So do the other ones
-  // here.
+  // First and last rows of the sensor's set-up. Its other registers keep the sensor's own values, here as in the
+  // other programs.
   static constexpr Reg kSetUp[] = {{0x300F, 0}, {0x3012, 44}, {0x3013, 1},  {0x3016, 9},   {0x301D, 194},
                                    {0x3270, 3}, {0x3298, 0},  {0x329A, 18}, {0x329B, 241}, {0x329C, 12}};
 
@@ -128,7 +128,7 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8});
   }
 
-  std::atomic<int> cut_x_{0}, cut_y_{0};  // by which the window is smaller than the full picture
+  std::atomic<int> cut_x_{0}, cut_y_{0};  // columns and rows of the full picture outside the window
 };
 
 // ---- 1920 x 1080
@@ -379,7 +379,7 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8});
   }
 
-  std::atomic<int> cut_{0};  // columns by which the window is smaller than the picture
+  std::atomic<int> cut_{0};  // columns of the picture outside the window
 };
 
 constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2FpgaCmos1M2>, ZentrixImpl<CUsb2FpgaCmos2M1>,

@@ -10,15 +10,16 @@ struct CcdReg {
   uint32_t value;
   uint16_t last = 0;  // all registers up to this one get the value; 0: only the first
 };
-// A register that follows the clocks by which a line is longer than the shortest.
+// A timing register: value + factor x the clocks by which a line is longer than the shortest.
 struct CcdLineReg {
   uint16_t number;
   uint32_t factor, value;
 };
 
-// What a sensor needs beside its record.
+// A sensor's identity, registers and timing.
 struct Usb3Ccd {
-  // The signal processor answers what is written to one register. Boards may change a bit of it, and want other values.
+  // Identity check: the signal processor gives back the code that is written to register echo. Boards may change a bit
+  // of it, and need other values.
   uint16_t echo, code;
   struct Board {
     uint16_t answer;  // 0: no such board
@@ -31,7 +32,7 @@ struct Usb3Ccd {
   } modes[3];
   uint16_t first_clock, line;  // start of the pixels in a line, and its shortest length
   struct Speed {
-    uint16_t usb3, usb2, usb2_high;  // clocks that each line is longer
+    uint16_t usb3, usb2, usb2_high;  // clocks added to each line
   } speeds[3];                       // by level
   std::span<const CcdLineReg> line_registers;
   double clocks;  // in a microsecond
@@ -67,7 +68,7 @@ class CUsb3CcdGroup : public PLHlper<CEzusbCmos> {
   const Usb3Ccd& ccd_;
 };
 
-// Those with a thermo-electric cooler, a fan and an input for triggers.
+// Cameras with a thermo-electric cooler, a fan and an input for triggers.
 class CUsb3CooledCcdGroup : public CUsb3CcdGroup {
  public:
   using CUsb3CcdGroup::CUsb3CcdGroup;

@@ -1,4 +1,4 @@
-// What all members with a CCD of the same size share. Members add names, ids, flags and what else they differ in.
+// Records and timing of the CCDs, by size. Members add names, ids, flags and their other differences.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/usb3ccd/ccd.h"
@@ -152,7 +152,7 @@ constexpr CcdSize size_6m0(bool mono) {
 }
 inline constexpr CcdSize k6M0 = size_6m0(false), k6M0Mono = size_6m0(true);
 
-// ---- How the families make their records
+// ---- For the members' own records
 
 struct CcdName {
   const char16_t* name;

@@ -4,21 +4,21 @@
 
 class CUsb3CmosGroup : public CLargeCmosGroup {
  public:
-  // lost: clocks that an exposure is shorter than its lines
+  // lost: clocks by which an exposure is shorter than its lines
   CUsb3CmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor, int lost = 0);
   bool StartSensor(uint32_t index) override;
   void StopSensor() override;
   void RecoverFromError(int code) override;
 
  protected:
-  // ---- What the sensors give. InitSensor is also called after an error.
+  // ---- Hooks of the sensors. InitSensor is also called after an error.
   virtual void ProgramMode() {}  // the registers of a size and its line, where InitSensor doesn't write them
   virtual void Standby() = 0;
-  virtual int MoreRows(uint32_t index) const { return (void)index, 0; }  // that it sends below the picture
+  virtual int MoreRows(uint32_t index) const { return (void)index, 0; }  // sent below the picture
 
-  // ---- What they use
+  // ---- Steps for them
   bool usb3() const { return has(ZENTRIX_FLAG_USB3); }  // and not at a USB2 port
-  bool has_second_id() const;                           // of the model's two
+  bool has_second_id() const;                           // the camera has the second one of its model
   void WriteLineLength(int length);                     // as a step of its own; an exposure must follow
 
   bool AfterOpen() override;
@@ -26,8 +26,8 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
   uint32_t ExposedLines(double time) const override;
   void SetExposureTime(uint32_t time) override;
 
-  // Of a sensor or member
-  bool keeps_long_lines_ = false;  // until the next change of the line timing
+  // Set by sensors and members
+  bool keeps_long_lines_ = false;  // after a long exposure, until the line timing changes
   bool has_extra_byte_ = true;     // behind each frame, from newer controllers
 
  private:

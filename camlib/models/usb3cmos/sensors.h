@@ -1,4 +1,4 @@
-// The sensors of these cameras, and what members with the same one have in common in their records.
+// The programs of the sensors, and their records. Members add names and ids.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/gain_codes.h"

@@ -17,7 +17,7 @@ struct SonySpeed {
   std::array<SonyLine, 3> usb3, usb2;  // for each size; binned and skipped ones one after the other where both exist
 };
 
-// What members with the same sensor differ in, beside their records.
+// FPGA, regions and speeds of a member, beside its record.
 struct SonyMember {
   uint16_t identity = 0;  // of the FPGA; 0: it isn't asked for it
   bool late = false;      // the FPGA starts slowly, and the board tells its version
