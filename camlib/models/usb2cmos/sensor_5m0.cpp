@@ -59,19 +59,29 @@ void CUsb2Sensor5M0::StopSensor() {
 // full_blank: at the full size; 0: that of the program.
 void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   const RawRect r = window(region);
-  const int step = 1 << mode(), skipped = step - 1;
-  const int reduction = binning() ? skipped * 0x11 : skipped;
-  const auto& blanks = program_.blank[mode()];
-  const int blank = binning() ? blanks.binning : blanks.skipping;
+  const int step = 1 << mode();
   LoadRegisterTable({{kFirstRow, r.top * step + (mode() ? 66 : 54)},
                      {kFirstColumn, r.left * step + (mode() ? 32 : 16)},
                      {kRows, r.height() * step - 1},
-                     {kColumns, r.width() * step - 1},
-                     {kRowReduction, reduction},
+                     {kColumns, r.width() * step - 1}});
+  WriteReduction(r.width(), full_blank);
+  if (program_.vertical_blank) Write(kVerticalBlank, program_.vertical_blank);
+}
+
+// width: of the window
+void CUsb2Sensor5M0::WriteReduction(int width, int full_blank) {
+  const int skipped = (1 << mode()) - 1, reduction = binning() ? skipped * 0x11 : skipped;
+  const auto& blanks = program_.blank[mode()];
+  const int blank = binning() ? blanks.binning : blanks.skipping;
+  LoadRegisterTable({{kRowReduction, reduction},
                      {kColumnReduction, reduction},
                      {kHorizontalBlank, mode() == 0 && full_blank ? full_blank : blank}});
-  if (program_.vertical_blank) Write(kVerticalBlank, program_.vertical_blank);
-  KeepLine(r.width() + 2 * blank);
+  KeepLine(width + 2 * blank);
+}
+
+void CUsb2Sensor5M0::RewriteMode() {
+  WriteReduction(window(sensor_window()).width(), 0);
+  ApplyExposureTime();
 }
 
 void CUsb2Sensor5M0::WriteRoi(const RawRect& region) {

@@ -132,9 +132,11 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
  private:
   bool InitSensor() override;
   void ReinitMode(bool still) override;
+  void RewriteMode() override;
   int ColumnStep() const override { return 2 << mode(); }
   void WriteLineTiming(uint16_t level) override;
   void WriteWindow(const RawRect& region, int full_blank);
+  void WriteReduction(int width, int full_blank);
   const Program& program_;
 };
 
