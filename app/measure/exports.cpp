@@ -50,7 +50,9 @@ QString sheet_title(ColumnType type, bool calibrated) {
   if (!g_layer_settings.DrawSize_Unit) return title;
   if (type == kColumnAngle) return title + '(' + angle_symbol(units().angle()) + ')';
   if (!calibrated || type <= kColumnPosition || type == kColumnStart || type == kColumnEnd) return title;
-  return title_with_unit(title, type == kColumnArea);
+  QString text = title + '(';
+  (type == kColumnArea ? append_area_unit_symbol : append_unit_symbol)(text, true);
+  return text + ')';
 }
 
 // The table of a workbook. The sheet's own row numbers take the place of the index column; two values of one shape are
@@ -78,12 +80,6 @@ QString workbook_name(const CScopeView& view) {
 }
 
 }  // namespace
-
-QString title_with_unit(const QString& title, bool area) {
-  QString text = title + '(';
-  (area ? append_area_unit_symbol : append_unit_symbol)(text, true);
-  return text + ')';
-}
 
 std::vector<QStringList> row_texts(const CLayerSet& set) {
   std::vector<QStringList> rows;

@@ -16,9 +16,6 @@ namespace measure {
 // neither scale bars nor texts.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
-// "Length(um)": with the unit that a column's values are in.
-QString title_with_unit(const QString& title, bool area);
-
 QString report_html(const CLayerSet&);
 void export_layers_html(QWidget* parent);  // report of the active set, opened in the browser
 

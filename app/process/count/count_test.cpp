@@ -187,8 +187,6 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
   });
   EXPECT_THAT(column(view, 2), ElementsAre("1.21"));
   EXPECT_THAT(column(view, 1), ElementsAre("(1.50, 1.50)"));
-  EXPECT_THAT(static_cast<CountResultTable*>(list(view).model())->sheet().titles,
-              ElementsAre("No.", "Position(mm)", "Area(mm²)", "Perimeter(mm)"));
   EXPECT_EQ(shown<CCountResultDlg>(view)->windowTitle(), "1 object");
   const QImage labelled = pixels(view);
   units().choose(0);

@@ -64,8 +64,7 @@ void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit)
 }
 
 void CCountResultDlg::FillList() {
-  const double calibration = view_.calibration();
-  table_->set_scale(count_scale(calibration), counts_in_units(calibration));
+  table_->set_scale(count_scale(view_.calibration()));
 }
 
 std::vector<int> CCountResultDlg::selected_objects() const {

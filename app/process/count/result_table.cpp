@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "app/measure/exports.h"
 #include "app/measure/shape.h"
 #include "lintavo/lintavo.h"
 
@@ -30,10 +29,8 @@ void CountResultTable::set_results(std::vector<CountResult> results, CountFit fi
   endResetModel();
 }
 
-void CountResultTable::set_scale(double unit_per_pixel, bool units) {
+void CountResultTable::set_scale(double unit_per_pixel) {
   scale_ = unit_per_pixel;
-  units_ = units;
-  emit headerDataChanged(Qt::Horizontal, 0, columnCount() - 1);
   if (!shown_.empty()) emit dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
 }
 
@@ -93,9 +90,7 @@ QVariant CountResultTable::headerData(int section, Qt::Orientation orientation, 
   static constexpr const char* kTitles[] = {"ids_index",           "ids_layer_sheet2", "ids_radius",
                                             "ids_count_half_axes", "ids_layer_sheet4", "ids_layer_perimeter"};
   if (role != Qt::DisplayRole || orientation != Qt::Horizontal || section < 0 || section >= columnCount()) return {};
-  const Column column = columns()[static_cast<size_t>(section)];
-  const QString title = lintavo_string(kTitles[column]);
-  return units_ && column != Number ? measure::title_with_unit(title, column == Area) : title;
+  return lintavo_string(kTitles[columns()[static_cast<size_t>(section)]]);
 }
 
 Sheet CountResultTable::sheet() const {

@@ -12,7 +12,7 @@ class CountResultTable final : public QAbstractTableModel {
   using QAbstractTableModel::QAbstractTableModel;
 
   void set_results(std::vector<CountResult>, CountFit);  // in the order found, or its reverse: the direction stays
-  void set_scale(double unit_per_pixel, bool units);     // also after a change of the decimals
+  void set_scale(double unit_per_pixel);                 // also after a change of the decimals
   int object_at(int row) const;                          // its number; 0 for the averages
   int objects() const { return static_cast<int>(shown_.size()); }
   Sheet sheet() const;  // in the present order, without the averages
@@ -34,5 +34,4 @@ class CountResultTable final : public QAbstractTableModel {
   CountFit fit_ = CountFit::Contour;
   bool ascending_ = true;
   double scale_ = 1;
-  bool units_ = false;  // else values are in pixels
 };
