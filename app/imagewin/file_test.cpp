@@ -587,6 +587,6 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   EXPECT_EQ(half.calibration(), 256172.839450617);
   magnifications().put({}, -1);
   CResDlg proposed(nullptr, 0, {}, 2e6);  // a file of another program
-  proposed.accept();
-  EXPECT_EQ(proposed.calibration(), 2e6);
+  EXPECT_EQ(ui::control<QLineEdit>(proposed, "value")->text(), "2");
+  EXPECT_FALSE(proposed.ok_button()->isEnabled());
 }

@@ -2,7 +2,6 @@
 
 #include <QComboBox>
 #include <QFormLayout>
-#include <QLabel>
 #include <QLineEdit>
 #include <algorithm>
 #include <cfloat>
@@ -33,26 +32,19 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& in
   }
   unit_->setCurrentIndex(std::clamp(kUnitSlot.read(), 1, std::max(1, unit_->count())) - 1);
   rows->addRow(label(unit_), unit_);
-  auto* const note = add<QLabel>("note");
-  rows->addRow(note);
   rows->addRow(add_buttons());
   localise("IDD_RES");
-  const bool new_scale = shown_ > calibration_;
-  rows->setRowVisible(note, new_scale);
   ok_button()->setEnabled(false);
   show_value();
-  if (new_scale) edited();
 
-  connect(magnification_, &QComboBox::activated, this, [this, note, coarse = info.coarseness()](int index) {
+  connect(magnification_, &QComboBox::activated, this, [this, coarse = info.coarseness()](int index) {
     if (index < 1 || index > static_cast<int>(magnifications().table().size())) return;
     shown_ = magnifications().table()[static_cast<size_t>(index) - 1].pixelsPerMetre / coarse;
-    note->hide();
     show_value();
     edited();
   });
-  connect(value_, &QLineEdit::textEdited, this, [this, note] {
+  connect(value_, &QLineEdit::textEdited, this, [this] {
     magnification_->setCurrentIndex(0);
-    note->hide();
     shown_ = ui::read_float(value_).value_or(0) * factor();
     edited();
   });

@@ -69,6 +69,11 @@ State live_croppable(const Context& c) {
   return c.view && c.view->selection() && can_save(*c.view) ? State::Enabled : State::Disabled;
 }
 
+// Lengths can be measured in the frames of a SER file, too.
+State calibratable(const Context& c) {
+  return c.view->kind() == Ser && c.view->image() ? State::Enabled : editable(c);
+}
+
 void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
   const double present = view->calibration();
@@ -99,7 +104,8 @@ constexpr Command kCommands[] = {
      .run = OnCrop},
     {.id = Cmd::Crop, .where = Live | Playback, .text = "ids_menu_crop", .keys = "Shift+C", .icon = "crop",
      .state = live_croppable, .run = [](const Context&) { shell().run_command(Cmd::CaptureImage); }},
-    {.id = Cmd::Resolution, .where = Image, .text = "ids_menu_resolution", .state = editable, .run = OnResolution},
+    {.id = Cmd::Resolution, .where = Image | Ser, .text = "ids_menu_resolution", .state = calibratable,
+     .run = OnResolution},
 };
 // clang-format on
 
