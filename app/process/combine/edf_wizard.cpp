@@ -33,7 +33,9 @@ constexpr int kMethodPages = 4;
 class CEDFPage : public LivePage {
  public:
   explicit CEDFPage(ImageList& frames) : LivePage(frames, LiveArea::Selection, "capture", "clear") {
-    setLayout(controls("ids_edf_captips"));
+    QGridLayout* const grid = controls();
+    grid->addWidget(page_description("ids_edf_captips"), 2, 0, 1, 2);
+    setLayout(grid);
     localise("IDD_EDF_WITHOUT_CONTROLLER");
   }
 

@@ -4,7 +4,6 @@
 
 #include "app/imagewin/scope_frame.h"
 #include "app/imagewin/scope_view.h"
-#include "app/process/combine/slider_page.h"
 #include "lintavo/lintavo.h"
 
 LivePage::LivePage(ImageList& frames, LiveArea area, const char* take, const char* clear)
@@ -28,13 +27,12 @@ bool LivePage::cancel() {
                  ui::Ask::NoYes) == ui::Answer::Yes;
 }
 
-QGridLayout* LivePage::controls(const char* tips) {
+QGridLayout* LivePage::controls() {
   auto* const grid = new QGridLayout;
   grid->addWidget(take_, 0, 0);
   grid->addWidget(clear_, 0, 1);
   grid->addWidget(label(count_), 1, 0);
   grid->addWidget(count_, 1, 1);
-  grid->addWidget(page_description(tips), 2, 0, 1, 2);
   grid->setRowStretch(2, 1);
   return grid;
 }

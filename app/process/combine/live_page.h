@@ -24,7 +24,7 @@ class LivePage : public ui::SheetPage {
   virtual void add_frame(ImageListEntry) = 0;
   virtual void clear_frames() { frames_.clear(); }
   void UpdateControls();
-  QGridLayout* controls(const char* tips);  // the buttons, the number of frames, and the text of this key
+  QGridLayout* controls();  // the buttons, and below them the number of frames
 
   ImageList& frames_;
 

@@ -50,7 +50,7 @@ CStitchvideoPage::CStitchvideoPage(ImageList& frames) : LivePage(frames, LiveAre
   list_->installEventFilter(this);
 
   auto* const row = new QHBoxLayout(this);
-  row->addLayout(controls("ids_stitch_captips"), 1);
+  row->addLayout(controls(), 1);
   row->addWidget(list_);
   localise("IDD_STITCHVIDEO");
   for (const ImageListEntry& frame : frames_) show_frame(frame.image);

@@ -110,8 +110,7 @@ void OnImageStacking(const Context&) {
       file_patterns(kVideoExtensions) + ';' + file_patterns(Morvessa_GetFmtInfo(kFormatSer)->extensions);
   const ui::FileAnswer file = ui::choose_file(
       shell().window(),
-      {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||",
-       .title = lintavo_string("ids_stacking_choose")});
+      {.filter = lintavo_string("ids_videofiles") + '|' + films + '|' + lintavo_string("ids_allfiles") + "|*.*||"});
   if (!file) return;
   run_image_job(lintavo_string("IDD_STACKING"), [&](ui::Job& job) { return stack_video(file.path(), job); });
 }

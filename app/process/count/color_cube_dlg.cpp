@@ -27,7 +27,6 @@ constexpr struct {
 CCountColorCubeDlg::CCountColorCubeDlg(CScopeView& view, const Count& count, bool again)
     : CountToolDlg(view, count, again, kMarkColour) {
   auto* const column = new QVBoxLayout(this);
-  column->addWidget(add<QLabel>("hint"));
   auto* const top = new QHBoxLayout;
   const auto add_mode = [&](const char* name) {
     auto* const button = add<QToolButton>(name);

@@ -139,12 +139,7 @@ bool CountPart::split_mode() const {
 
 void CountPart::OnSplitObjects() {
   view_.set_mode(split_mode() ? nullptr : this);
-  if (split_mode()) view_.widget()->setStatusTip(lintavo_string("ids_count_split"));
   show_step([context = count_.context, on = split_mode()] { return ipex_count_set_split(context.get(), on); });
-}
-
-void CountPart::mode_ended() {
-  view_.widget()->setStatusTip({});
 }
 
 void CountPart::OnCountResult() {

@@ -21,7 +21,6 @@ constexpr Setting<bool> kShowAll{kSection, "ShowAll", true};
 CCountHistogramDlg::CCountHistogramDlg(CScopeView& view, const Count& count, bool again)
     : CountToolDlg(view, count, again, kMarkColour), rgb_(count.mode == CountMode::Rgb) {
   auto* const column = new QVBoxLayout(this);
-  column->addWidget(add<QLabel>("hint"));
   auto* const top = new QHBoxLayout;
   channel_ = add<QComboBox>("channel");
   top->addWidget(label(channel_));
