@@ -261,7 +261,7 @@ EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
   return found;
 }
 
-// The same cost for the brightness of patches of samples, where noise cancels out.
+// The cost of a place by the brightness of patches of samples, where noise cancels out.
 int64_t cost_without_noise(const Level& image, const Level& reference, const EdfPair& at) {
   constexpr int kPatch = 4;
   const auto [width, height] = image.size;

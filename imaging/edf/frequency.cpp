@@ -29,7 +29,7 @@ uint8_t magnitude(float v) {
   return static_cast<uint8_t>(std::min(std::abs(v) + 0.5f, 255.f));
 }
 
-// What sharpening changes in a colour, more so where it makes it darker.
+// The weight of a colour: the square of its change by sharpening, and a little more where that makes it brighter.
 int change(int own, int sharpened) {
   const int e = own - sharpened, m = e * (e - own / 64);
   return m < 4 ? 0 : m;

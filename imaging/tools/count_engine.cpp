@@ -134,7 +134,7 @@ ROW_FUNCTION void highlight_row(const uint8_t* __restrict in, const uint8_t* __r
     for (int i = 0; i < 3; ++i) out[i] = static_cast<uint8_t>((colour.val[i] & mask[x]) | (in[i] & ~mask[x]));
 }
 
-// What the mask holds, in the colour of marks.
+// The image with the mask's pixels in the colour of marks.
 void ipex_count_highlight(const ipex_count& c, const DibEdit& out) {
   const cv::Scalar mark = colour_of(c.options.mark_color);
   cv::Vec3b colour;

@@ -82,7 +82,7 @@ void amsr_percentile_stretch(cv::Mat& m) {
   });
 }
 
-// How much a brightness belongs to the band around another.
+// A weight for each brightness: how much it belongs to the band around the centre.
 Levels amsr_band_weight(int centre) {
   constexpr float kFactor = -1.f / 2048;  // a width of 32 levels
   Levels weights;

@@ -144,7 +144,7 @@ cv::Ptr<cv::detail::SeamFinder> seam_finder(StitchSeams type) {
   }
 }
 
-// Of blocks the library makes a matrix with a row and a column for each, in all images together.
+// Large panoramas have larger blocks: the library makes a matrix with a row and a column for each of them.
 cv::Ptr<cv::detail::ExposureCompensator> exposure_compensator(StitchExposure type,
                                                               const std::vector<cv::UMat>& images) {
   using cv::detail::ExposureCompensator;
@@ -157,7 +157,7 @@ cv::Ptr<cv::detail::ExposureCompensator> exposure_compensator(StitchExposure typ
   return cv::makePtr<cv::detail::BlocksGainCompensator>(side, side);
 }
 
-// How far images go over into one another.
+// The width in which images go over into one another.
 int blend_width(cv::Size panorama, int strength) {
   return cvRound(std::sqrt(1.0 * panorama.width * panorama.height) * strength / 100);
 }
@@ -281,7 +281,7 @@ Mosaic lay_out(std::span<const PackedDib> given, const Overlaps& overlaps, const
   return mosaic;
 }
 
-// Of as many images as can be joined; of none, when fewer than two can.
+// The mosaic of the most images that can be joined; without images when fewer than two can.
 Mosaic find_mosaic(std::span<const PackedDib> images, const StitchOptions& options, float confidence,
                    const std::function<void(int)>& progress) {
   // 0.6 megapixels are enough.
@@ -343,7 +343,7 @@ cv::Mat blend(int count, const std::function<Piece(int)>& piece, const cv::Mat& 
   const cv::Rect area({}, plain.size());
   cv::detail::MultiBandBlender blender(false, cvCeil(std::log2(width)) - 1);
   blender.prepare(area);
-  // It rounds the detail of each size towards 0, and whole levels would blur dark places. It adds in 16 bits.
+  // The blender rounds the detail of each size towards 0, and whole levels would blur dark places. It adds in 16 bits.
   const double fineness = std::max(1.0, 128.0 / together);
   for (int i = 0; i < count; ++i) {
     const Piece p = piece(i);

@@ -73,7 +73,8 @@ MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vecto
   return info;
 }
 
-// As long as a row of features is, a homography leans beside it.
+// The shift, turn and scale that the matches agree on. Beside features that lie in a row, as in a narrow overlap, a
+// homography would lean.
 cv::Matx33d motion(const ImageFeatures& a, const ImageFeatures& b, const MatchesInfo& info) {
   std::vector<cv::Point2f> from, to;
   for (size_t i = 0; i < info.matches.size(); ++i) {

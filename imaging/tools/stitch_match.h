@@ -8,18 +8,17 @@
 // count: features at most, spread over the whole image, since it is along the borders that images overlap.
 cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
 
-// What an image shows apart from its light, which is uneven.
+// The detail of an image, without its uneven light.
 cv::Mat detail_of(const cv::Mat& image);
 
-// How alike the details of two images are where these lie on one another by a homography from centre to centre: 1, or
-// less.
+// The likeness of two images' details, at most 1, where a homography from centre to centre lays them on one another.
 double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homography);
 
 // All pairs. match_confidence 0..1: how much nearer the best match of a feature must be than the second.
 std::vector<cv::detail::MatchesInfo> match_pairs(const std::vector<cv::detail::ImageFeatures>& features,
                                                  std::span<const cv::Mat> details, float match_confidence);
 
-// At this very scale: by the rounded size, images would lie a pixel apart.
+// The image at exactly this scale: at that of the rounded size, images would lie a pixel apart.
 cv::Mat resized(const cv::Mat& image, double scale, int interpolation = cv::INTER_LINEAR);
 
 // For find_features: a grey image at this scale without the noise and the uneven light, whose detail is equally

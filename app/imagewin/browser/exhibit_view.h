@@ -18,7 +18,7 @@ class CExhibitView : public TileView {
   // happens.
   static void RefreshTile(CScopeView*);
 
-  // What its commands work on: the selected images, all when none is selected, in opening order.
+  // The images for its commands: the selected ones, all when none is selected, in opening order.
   std::vector<CScopeView*> chosen() const;
 
  protected:

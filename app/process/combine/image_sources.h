@@ -23,7 +23,7 @@ ImageList open_images();     // in opening order
 ImageList gallery_images();  // the selected ones, or all
 std::vector<std::string> browser_paths();
 
-// Those of 24 bits alone.
+// The images of a source that have 24 bits.
 template <ImageList (*source)()>
 ImageList of_24_bits() {
   ImageList list = source();

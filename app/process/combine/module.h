@@ -1,4 +1,4 @@
-// What stitching, HDR and the stacking of a video give to the application.
+// The commands that make one image of many: stitching, HDR, focus stacking and the stacking of a video.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,4 +1,4 @@
-// What the user has chosen for a count, whichever tool finds the objects.
+// The user's choices for a count, whichever tool finds the objects.
 #pragma once
 #include "app/base/setting.h"
 #include "imaging/tools/count_engine.h"
@@ -14,7 +14,7 @@ constexpr Setting<int> colour_setting(const char* section, const char* name, Col
   return {section, name, static_cast<int>(otherwise), 0, 0xFFFFFF};
 }
 
-// Of the area or the perimeter.
+// Limits of the area or the perimeter.
 struct CountLimits {
   bool filter = false;
   double min = 0, max = kCountNoLimit;  // in pixels, in either order

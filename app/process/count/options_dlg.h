@@ -1,4 +1,4 @@
-// How objects are drawn, fitted, labelled and filtered.
+// The dialog that asks how objects are drawn, fitted, labelled and filtered.
 #pragma once
 #include <optional>
 

@@ -1,4 +1,4 @@
-// What the two modeless counting dialogs share: the user chooses colours while the window highlights their pixels.
+// The base of the two modeless counting dialogs: the user chooses colours while the window highlights their pixels.
 #pragma once
 #include <array>
 #include <memory>
