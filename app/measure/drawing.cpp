@@ -257,10 +257,8 @@ void Drawing::line_with_ends(PointD a, PointD b, LineEnd end_a, LineEnd end_b) {
   if (length == 0) return;
   const QPointF head = along * (kHeadLength * look_.pixel / length), side(head.y() / 2, -head.x() / 2);
   const QPointF bases[] = {end_a ? tips[0] - head : tips[0], end_b ? tips[1] + head : tips[1]};
-  // Open heads are drawn over the line; solid ones end it, or a wide line would blunt their tips.
-  const auto reaches_tip = [](LineEnd style) { return style == kEndOpen || style == kEndBarOpen; };
-  QPainterPath path(reaches_tip(end_a) ? tips[0] : bases[0]);
-  path.lineTo(reaches_tip(end_b) ? tips[1] : bases[1]);
+  QPainterPath path(bases[0]);  // it ends where a head or bar has its base
+  path.lineTo(bases[1]);
   add(std::move(path), false);
 
   const QPen pen = pen_;
