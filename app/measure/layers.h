@@ -66,7 +66,7 @@ class CLayerSet {
   bool MoveSelection(PointD delta);  // all by the same; false: nothing is selected
   bool DeleteSelected(bool cut, bool ask, QWidget* parent);
   void CopySelection() const;
-  void Paste();
+  void Paste();  // into the current layer
   static bool CanPaste();
   void AddScaleBar(PointD middle, QWidget* parent);  // asks for its length
 
