@@ -84,7 +84,7 @@ QByteArray untie_pictures(const QByteArray& drawing) {
   return QString::fromUtf8(drawing).replace(tied, "<xdr:oneCellAnchor>\\1<xdr:ext\\3\\2</xdr:oneCellAnchor>").toUtf8();
 }
 
-// Whether a part of the workbook is whole: the library doesn't notice a full disk.
+// True: the part of the workbook is whole. The library doesn't notice a full disk.
 bool complete(const QByteArray& part, bool picture) {
   if (picture) return part.endsWith("IEND\xAE\x42\x60\x82");
   QXmlStreamReader xml(part);

@@ -1,4 +1,4 @@
-// How exports look.
+// The user's options for exports.
 #pragma once
 
 enum class LabelWeight { Normal, Bold, Heavy };  // stored

@@ -18,7 +18,7 @@ namespace {
 constexpr double kUnits = 96;
 constexpr int kGap = 8;
 
-// What each column needs; when that is more than the page has, with the painter's font made smaller: a cut number is
+// The width that each column needs. Where the page has less, the painter's font is made smaller: a cut number is
 // another one.
 std::vector<double> column_widths(QPainter& painter, const std::vector<QStringList>& rows, double page) {
   constexpr int kSmallest = 2;

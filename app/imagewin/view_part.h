@@ -40,7 +40,7 @@ struct ImageChange {
   QTransform moved;
 };
 
-// What became of stored data. Unless Yes, nothing of it was taken.
+// The result of loading stored data. Unless Yes, nothing of it was taken.
 enum class Loaded { Yes, Damaged, UnknownVersion };
 
 // The measurement layers of an image window, for the folders below them; a part of the view, too.
@@ -54,8 +54,8 @@ class DrawnLayers {
   virtual bool takes_edit_commands() const = 0;             // Copy and Select All are about shapes now
 };
 
-// What saving, copying and exporting take of a window: its image, or the frame that a film or live picture shows now.
-// Without an image there is none.
+// The picture that saving, copying and exporting take from a window: its image, or the frame that a film or live
+// picture shows now. Without an image there is none.
 struct TakenPicture : ImageFile {
   Point32 place;  // where it lies in the live picture, if it is a part of that
 };
@@ -66,8 +66,8 @@ class ViewSource {
   virtual ~ViewSource() = default;
   virtual bool can_grab() const = 0;
   virtual TakenPicture grab() = 0;  // with a selection that part
-  // How many pixels of the source's largest picture lie on a side of one of this one's, since a magnification holds for
-  // those. Nothing: none can be measured in the picture as it is now, which the user was told.
+  // The side of this picture's pixels, in pixels of the source's largest picture: magnifications hold for those.
+  // Nothing: none can be measured in the picture as it is now, which the user was told.
   virtual std::optional<double> can_calibrate() const = 0;
   virtual void status_clicked(StatusPane) = 0;  // in the active window
   // The window may go: what would be lost without a question opens in one of its own, which is asked next.

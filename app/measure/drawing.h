@@ -40,8 +40,9 @@ enum LineEnd : int { kEndNone, kEndOpen, kEndSolid, kEndBar, kEndBarOpen, kEndBa
 
 class Drawing {
  public:
-  // What a click on the lines that follow means.
-  enum Part { kWhole = -1, kDecoration = -2 };  // the shape; nothing; 0 and above: a part that can be dragged alone
+  // The part of the shape that the lines belong to, for clicks: all of it, nothing, or from 0 one that can be dragged
+  // alone.
+  enum Part { kWhole = -1, kDecoration = -2 };
 
   explicit Drawing(const Look& look) : look_(look) {}
 

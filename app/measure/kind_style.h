@@ -95,8 +95,8 @@ struct StyleField {
   Style style;
   Field field;
   int builtin, lo, hi;
-  // What a stored value outside lo..hi becomes: the nearer bound (also with negative values as large ones), the
-  // built-in value; or it stays. Labels: the first one that the kind allows.
+  // The rule for a stored value outside lo..hi. It becomes the nearer bound (also with negative values as large ones)
+  // or the built-in value, or it stays. Labels: the first one that the kind allows.
   enum Rule { Clamp, ClampUnsigned, UseDefault, Keep, Label, FontHeight, FontWeight } rule;
   PropertyItem item;  // on the options page
 };

@@ -145,8 +145,7 @@ QString cell_text(const Shape& shape, ColumnType column_type) {
 
 // ---- Labels
 
-// How far a label must move so that all of it can be read: a number that hangs over the edge would be cut to another
-// one.
+// The shift that brings a whole label into the picture: a number that hangs over the edge would be cut to another one.
 QPointF Shape::into_image(const QRectF& rect, QPointF anchor, const Drawing& drawing) const {
   if (!layer) return {};
   QRectF all = drawing.look().sent;

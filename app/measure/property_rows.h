@@ -1,4 +1,4 @@
-// What a shape tells about itself to the properties pane, and what comes back when the user edits it.
+// The rows of the properties pane: a shape fills them, and gets them back when the user edits them.
 #pragma once
 #include <QString>
 #include <variant>

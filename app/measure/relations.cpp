@@ -1,4 +1,4 @@
-// What the properties pane shows for two selected shapes: one table says which pairs of kinds have something in common.
+// The properties pane's rows about two selected shapes. One table says which pairs of kinds have something in common.
 #include "app/measure/geometry.h"
 #include "app/measure/settings.h"
 #include "app/measure/shape.h"

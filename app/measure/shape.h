@@ -175,13 +175,13 @@ class Shape {
   virtual void Constrain(size_t /*moved*/, bool /*ctrl*/) {}
   virtual void UpdateDerived() {}                             // points that follow from the others
   virtual size_t OwnPoints() const { return points.size(); }  // without those
-  // Whether the shape may go anywhere once a point lies outside the image; else only not further out.
+  // True: once a point lies outside the image, the shape may go anywhere; else it may not go further out.
   virtual bool MovesFreely() const { return false; }
   virtual std::vector<size_t> PartPoints(int /*part*/) const { return {}; }
   virtual bool HasBox() const { return false; }  // two corners with eight handles
 
   virtual Corners RecordBounds() const { return {}; }
-  // What follows the common record and the sub-kind. false: damaged.
+  // The end of the record, behind the common part and the sub-kind. False: damaged.
   virtual void WriteTail(platform::ByteWriter&) const = 0;
   virtual bool ReadTail(platform::ByteReader&, const Corners& bounds, int version) = 0;
   friend std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
@@ -219,7 +219,7 @@ void write_exact_points(platform::ByteWriter&, std::span<const Shape* const>);
 void read_exact_points(platform::ByteReader&, std::span<Shape* const>);
 Shape* find_shape(uint64_t serial);  // null: it is gone
 
-// What the measurement list shows, by column; empty where the shape has no such value.
+// The cells of the measurement list; empty where the shape has no such value.
 QString cell_text(const Shape&, ColumnType);
 Measures::Pair cell_numbers(const Shape&, ColumnType);  // in the units of the text; empty for names and places
 QString number_text(double value);                      // with the user's number of decimals

@@ -1,5 +1,5 @@
 // The one table of shapes: a row for each tool of the Measurements menu, and for whatever else stands in stored layers.
-// What a kind is stands here; how it is drawn and measured is the business of its class.
+// Drawing and measuring are the business of their classes.
 #pragma once
 #include <memory>
 #include <span>

@@ -47,7 +47,7 @@ class PropertyGrid : public QTreeWidget {
   int split() const { return split_; }  // width of the names, in percent: 10..90
   void set_split(int percent);
 
-  // What a click on the value does: its editor, its dialog, or the other state of a flag.
+  // Like a click on the value: opens its editor or dialog, or turns a flag over.
   void open(int group, int item);
 
  signals:
