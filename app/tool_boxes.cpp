@@ -139,9 +139,7 @@ QWidget* make_magnification() {
       },
       [](QComboBox& box, int index) { magnifications().choose(box.itemData(index).toInt()); });
   const auto follow = [list, show_current, scale = QMetaObject::Connection()](const CScopeView* view) mutable {
-    const bool own = view && view->kind() & (Image | Ser);
-    list->setEnabled(!own);
-    list->setToolTip(lintavo_string(own ? "ids_magnification_image" : "ids_magnification"));
+    list->setEnabled(!view || !(view->kind() & (Image | Ser)));
     show_current(*list);
     QObject::disconnect(scale);
     if (view) scale = QObject::connect(view, &CScopeView::moved, list, [list, show_current] { show_current(*list); });

@@ -15,7 +15,7 @@ void dovrin_set_markergeo(DovrinHandle h, const MarkerGeo& marker) {
 }
 void dovrin_set_markertxt(DovrinHandle h, const MarkerTxt& marker) {
   on(h, [&](Session& s) {
-    s.put_texts(dovrin::limited(marker));
+    s.overlay.txt = dovrin::limited(marker);
     s.overlay_changed();
   });
 }

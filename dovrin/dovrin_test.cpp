@@ -277,7 +277,7 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   live.camera.send(5);
   EXPECT_EQ(seen, 5);
   const auto begun = std::chrono::system_clock::now();
-  const Light light{.began = begun - std::chrono::hours(1), .exposure = std::chrono::hours(1), .frames = 2};
+  const Light light{.began = begun - std::chrono::hours(1), .exposure = std::chrono::hours(1)};
   show(stacked, light);
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(10, 10));
   live.camera.ExpoTime = 5;
@@ -285,7 +285,6 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   const DovrinFacts stack = dovrin_facts(live.h).value();
   EXPECT_EQ(stack.began, light.began);
   EXPECT_EQ(stack.exposure, light.exposure);
-  EXPECT_EQ(stack.frames, 2);
   EXPECT_LT(stack.came, begun);
   EXPECT_EQ(stack.temperature, 21.5);
   EXPECT_EQ(dovrin_grabber(live.h, kFormatRgb, false, {2, 3, 4, 5}).height(), 5);

@@ -82,7 +82,6 @@ void marker_init(const platform::SettingsKey& root) {
   m = {};
   m.root = root;
   m.key = root.sub("Marker");
-  if (dovrin::setup().astronomy) m.txt.clarity_colour = MarkerTxt().scale_colour;  // blue is lost on a black sky
   load(*m.key, kGeo, m.geo);
   load(*m.key, kTxt, m.txt);
   m.capture_after = m.key->dword(kCaptureAfter).value_or(0) != 0;

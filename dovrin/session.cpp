@@ -30,7 +30,7 @@ uint64_t frame_memory() {
 Session::Session(DovrinHandle h, platform::WindowId w, DovrinDeviceInfo i)
     : handle(h), window(w), info(std::move(i)), picture(w), pool_(std::make_shared<FramePool>(frame_memory())) {
   overlay.geo = marker_get_markergeo();
-  put_texts(marker_get_markertxt());
+  overlay.txt = marker_get_markertxt();
 }
 
 Session::~Session() {
@@ -392,11 +392,6 @@ bool Session::records(Use use) const {
 
 std::shared_ptr<const Overlay> Session::captured_overlay() const {
   return marker_get_captureafter() ? std::make_shared<const Overlay>(overlay) : nullptr;
-}
-
-void Session::put_texts(const MarkerTxt& texts) {
-  overlay.txt = texts;
-  if (info.kind == kSourceFile) overlay.txt.show_clarity = false;  // it isn't focused, and its own may stand in it
 }
 
 void Session::overlay_changed() {

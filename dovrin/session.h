@@ -47,7 +47,6 @@ class Session : public Sink {
   bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error, const std::string& observer = {});
   bool broadcast(const QString& url, QString& error);
   void stop_recorder(Use);
-  void put_texts(const MarkerTxt&);
   void overlay_changed();  // call it after each change
   bool capture_dark(int frames);
   double rate() const;  // frames per second; 0: not known
@@ -83,7 +82,7 @@ class Session : public Sink {
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Use, RecordPlan plan, QString& error);
 
-  // What live stacking shows, as long as its hook is there.
+  // The stack that is shown, as long as live stacking has its hook there.
   struct Stacked {
     explicit Stacked(Picture* shown) : picture(shown) {}
     platform::Mutex lock;

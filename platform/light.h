@@ -6,6 +6,4 @@ struct Light {
   std::chrono::system_clock::time_point began;  // by the user's clock; of a stack: its first frame
   std::chrono::microseconds exposure{0};        // of a sum: all frames together; of a mean: each of them
   int gain = 0;                                 // percent; of a stack: if all frames have the same
-  int frames = 0;                               // of a stack
-  bool sum = false;                             // the stack is the sum of its frames, not their mean
 };

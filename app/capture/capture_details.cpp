@@ -7,7 +7,6 @@
 #include "app/base/targets.h"
 #include "app/capture/live_host.h"
 #include "app/capture/setting_keys.h"
-#include "lintavo/lintavo.h"
 
 namespace {
 
@@ -55,11 +54,6 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   info.copyright = keys.text("copyright");
   info.observer = keys.text("observer");
   info.comment = keys.text("comment");
-  if (facts.frames > 1) {
-    if (!info.comment.empty()) info.comment += "; ";
-    info.comment +=
-        format_text(lintavo_string(facts.sum ? "ids_stack_sum" : "ids_stack_frames"), facts.frames).toStdString();
-  }
   info.description = keys.text("description");
   if (g_astro_mode) {
     const bool film = camera_context().kind == kSourceFile;  // it may show anything, whatever is aimed at now

@@ -35,7 +35,7 @@ void LiveStatus::update() {
                              : QString());
   const MagnEntry* const entry = magnifications().current();
   const QString what = entry ? entry->name : lintavo_string("ids_pixel");
-  const double scale = source_.view().calibration();  // a film may have one of its own
+  const double scale = entry ? entry->pixelsPerMetre : source_.view().calibration();  // a film's own
   show(StatusPane::Magnification, what + ": " + (scale > 0 ? format_text("%.2f", scale) : QString("0")));
   show_countdown();
   tick();
@@ -47,8 +47,6 @@ void LiveStatus::tick() {
   QString text = source_.name();
   if (series_.auto_capture()) {
     text = series_.status();
-  } else if (dovrin_fbroadcasting(source_.handle())) {
-    text = format_text(lintavo_string("ids_broadcasting"), text);
   } else if (const QString recording = recordings_.status(); !recording.isEmpty()) {
     text = recording;
   }
@@ -80,20 +78,13 @@ void LiveStatus::show_position() {
 
 void LiveStatus::show_rate() {
   const TriggerStatus t = camera_pane().trigger();
+  const DovrinProperty p = dovrin_get_property(source_.handle());
   QString text;
-  if (dovrin_get_state(source_.handle()) == kStatePaused) {
-    text = lintavo_string("ids_paused");  // nothing is captured or recorded meanwhile
-  } else if (t.state == TriggerState::Sequence) {
+  if (t.state == TriggerState::Sequence) {
     text = format_text("%s: %u / %u", lintavo_string("ids_frame"), t.frames, t.total);
-  } else if (t.mode == TriggerMode::Software && t.state == TriggerState::Idle &&
-             camera_context().mask & (kFlagRecording | kFlagBatch | kFlagTimeLapse)) {
-    text = lintavo_string("ids_trigger_awaited");  // of all ways to record, only the pane's button triggers by itself
-  } else {
-    const DovrinProperty p = dovrin_get_property(source_.handle());
-    if (!p.rate.isEmpty() && !p.frames.isEmpty()) {
-      text =
-          format_text("%s: %s; %s: %s", lintavo_string("ids_framerate"), p.rate, lintavo_string("ids_frame"), p.frames);
-    }
+  } else if (!p.rate.isEmpty() && !p.frames.isEmpty()) {
+    text =
+        format_text("%s: %s; %s: %s", lintavo_string("ids_framerate"), p.rate, lintavo_string("ids_frame"), p.frames);
   }
   show(StatusPane::Rate, text);
 }

@@ -677,24 +677,6 @@ TEST_F(LiveWindow, BetweenTheVideosOfABatchNothingElseRuns) {
   EXPECT_TRUE(live.recordings().can_record() && live.snaps().CanCaptureImage());
 }
 
-TEST_F(LiveWindow, WhatARecordingWaitsForIsTold) {
-  kLimitFrameOn.write(true);
-  LiveRun& live = open();
-  frame();
-  const auto waits = [&](TriggerState state) {
-    pane.trigger_ = {TriggerMode::Software, state};
-    live.update_status();
-    return shell.status[StatusPane::Rate] == lintavo_string("ids_trigger_awaited");
-  };
-  EXPECT_FALSE(waits(TriggerState::Idle));
-  live.recordings().ToggleBatchRecord();
-  EXPECT_TRUE(waits(TriggerState::Idle));
-  EXPECT_FALSE(waits(TriggerState::Loop));
-  live.TogglePause();
-  EXPECT_FALSE(waits(TriggerState::Idle));
-  EXPECT_EQ(shell.status[StatusPane::Rate], lintavo_string("ids_paused"));
-}
-
 TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   g_astro_mode = false;
   load_unit_file({});
@@ -1261,12 +1243,12 @@ TEST_F(LiveWindow, OneSourceAtATime) {
   setenv("DOVRIN_SIM_VIDEO", "1", 1);
   refresh_device_list();
   unsetenv("DOVRIN_SIM_VIDEO");
-  shell.activate(nullptr);
-  choose_device(0);  // brings it to the front
-  EXPECT_EQ(shell.active_view(), &view());
-  EXPECT_EQ(answers.asked.size(), 1);
-  choose_device(1);
-  EXPECT_EQ(answers.asked.size(), 2);
+  for (const size_t device : {0, 1}) {  // each brings it to the front
+    shell.activate(nullptr);
+    choose_device(device);
+    EXPECT_EQ(shell.active_view(), &view());
+    EXPECT_EQ(answers.asked.size(), 1);
+  }
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include <QTemporaryDir>
 
 #include "app/base/app_state.h"
-#include "app/base/setting_keys.h"
 #include "app/base/targets.h"
 #include "app/capture/devices.h"
 #include "app/capture/live_run.h"
@@ -152,19 +151,6 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   apply_target_list({});
   ASSERT_EQ(shell.views().size(), 2);
   EXPECT_EQ(shell.views()[1]->info().object + shell.views()[1]->info().image_type, "");
-
-  // A time-lapse begins with the frame that stands.
-  run().TogglePause();
-  kAstroFolder.write(place.path());
-  kAstroCaptureAll.write(true);
-  g_astro_mode = true;
-  run().series().ToggleAutoCapture();
-  EXPECT_EQ(dovrin_get_state(run().handle()), kStateRunning);
-  stream.send();
-  EXPECT_TRUE(eventually([&] { return run().series().status().contains('2'); }))
-      << run().series().status().toStdString();
-  run().series().ToggleAutoCapture();
-  g_astro_mode = false;
 
   stream.image(nullptr, nullptr, stream.ctx);  // its end
   EXPECT_TRUE(eventually([&] { return dovrin_get_state(run().handle()) == kStateEnd; }));

@@ -51,7 +51,6 @@ void Series::ToggleAutoCapture() {
   failed_ = false;
   if (!plan.every_frame) timer_.start(plan.interval * 1000);
   SetCameraFlag(true, kFlagTimeLapse);
-  if (plan.every_frame && source_.info().kind == kSourceFile) step();  // the one that is seen
   source_.resume();
 }
 

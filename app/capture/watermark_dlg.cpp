@@ -18,7 +18,6 @@ constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // pe
 
 CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
   file_ = add<QLineEdit>("file");
-  file_->setPlaceholderText(lintavo_string("ids_watermarkdlg_none"));
   if (in_use_.first == handle) file_->setText(in_use_.second);
   auto* const browse = add<QToolButton>("browse");
   transparency_ = add<ui::CountEdit>("transparency", kTransparency.read(), kTransparency.low, kTransparency.high);

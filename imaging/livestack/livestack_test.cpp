@@ -95,10 +95,10 @@ TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
   const struct {
     Mode mode;
     std::array<int, 3> exposures;
-    int began, exposure, frames;
-  } cases[] = {{Mode::Additive, {1, 2, 4}, 4, 6, 2},
-               {Mode::Average, {2, 2, 2}, 2, 2, 4},
-               {Mode::Average, {2, 2, 4}, 2, 0, 4}};  // not one for all
+    int began, exposure;
+  } cases[] = {{Mode::Additive, {1, 2, 4}, 4, 6},
+               {Mode::Average, {2, 2, 2}, 2, 2},
+               {Mode::Average, {2, 2, 4}, 2, 0}};  // not one for all
   for (const auto& c : cases) {
     Stacker stacker({c.mode, Type::DeepSky}, cover, {.began = at(1), .exposure = std::chrono::seconds(9)});
     int now = 2;
@@ -109,7 +109,6 @@ TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
     }
     EXPECT_EQ(stacker.light().began, at(c.began));
     EXPECT_EQ(stacker.light().exposure, std::chrono::seconds(c.exposure));
-    EXPECT_EQ(stacker.light().frames, c.frames);
   }
 }
 

@@ -18,7 +18,7 @@ double GradientEnergy(const cv::Mat& grey) {
   return grey.cols < 3 ? 0 : cv::norm(grey.colRange(2, grey.cols), grey.colRange(0, grey.cols - 2), cv::NORM_L2SQR);
 }
 
-// How little a picture loses by being blurred: the larger, the more blurred it is.
+// The share of its edges that a picture keeps when it is blurred: the larger, the less sharp it is.
 float SharpnessRatio(const cv::Mat& image) {
   const cv::Mat grey = grey_of(image);
   cv::Mat blurred;
@@ -52,7 +52,6 @@ void Stacker::begin_with(const cv::Mat& frame, const Light& light) {
   reference_known_ = false;
   stars_.clear();
   light_ = light;
-  light_.frames = 1;
 }
 
 LiveStackStatus Stacker::StackPlanet(cv::Mat& frame, const Light& light, bool align) {
@@ -99,7 +98,6 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
     sum_.mean_with(frame);
     reference_ = result();
     reference_known_ = false;
-    ++light_.frames;
     if (light.exposure != light_.exposure) light_.exposure = {};
     if (light.gain != light_.gain) light_.gain = 0;
     return;
@@ -111,8 +109,7 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   sum_.SumWindow(frame, length);
   window_.push_back(light);
   while (window_.size() > sum_.window_length()) window_.pop_front();
-  light_ = {
-      .began = window_.front().began, .gain = light.gain, .frames = static_cast<int>(window_.size()), .sum = true};
+  light_ = {.began = window_.front().began, .gain = light.gain};
   for (const Light& one : window_) {
     light_.exposure += one.exposure;
     if (one.gain != light.gain) light_.gain = 0;

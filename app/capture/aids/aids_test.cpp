@@ -393,7 +393,6 @@ TEST_F(Aids, AWrongNumberWarnsAndStacksTheUsualWindow) {
   current_live_run()->snaps().CaptureImage();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.views()[1]->image().view().row(0)[3], 11);
-  EXPECT_EQ(shell.views()[1]->info().comment, "Sum of 11 frames.");
   click(stack_group(), "align");
 }
 
