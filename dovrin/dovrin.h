@@ -38,7 +38,7 @@ enum DovrinMessage : uint32_t {
   // A frame can be grabbed. While it is handled, the frame that dovrin_grabber gives is the one that it announced. In
   // video mode frames that nobody has handled yet merge into the newest; with a trigger mode each has its own message.
   UM_NEW_FRAME = 2124,
-  // What dovrin_draw paints has changed: repaint.
+  // The picture of dovrin_draw has changed: repaint.
   UM_PICTURE = 2126,
   // w: event (an int), l: value. A camera: ZentrixEvent; a network camera: a parameter's id and its new value, or -1;
   // kEventFrameLost. Hand back what the window has no use for, with dovrin_notify.
@@ -142,7 +142,7 @@ class DeviceControls {
   virtual std::optional<Value> get(DeviceControl) = 0;
   virtual bool set(DeviceControl, int32_t value, uint32_t flags) = 0;
 };
-// What stands behind a source. Valid until dovrin_stop; at most one is there, none for files and streams.
+// The camera behind a source. Valid until dovrin_stop; at most one is there, none for files and streams.
 struct DovrinInterface {
   HZentrix zentrix = nullptr;
   HQuorlan quorlan = nullptr;
@@ -196,7 +196,7 @@ enum DovrinFormat {
 };
 void dovrin_put_capture(DovrinHandle, DovrinFormat);  // raw: keep the sensor's samples in video mode, too
 bool dovrin_can_grabber(DovrinHandle, DovrinFormat);  // a frame is there
-// How a picture was taken: its own, whatever was changed since. 0 or nothing: not known.
+// The facts of a picture's exposure, whatever was changed since. 0 or nothing: not known.
 struct DovrinFacts : Light {
   std::chrono::system_clock::time_point came;  // a film's pictures have neither this nor `began`
   std::optional<double> temperature;           // of the sensor, degrees Celsius

@@ -60,7 +60,7 @@ class FramePool : public std::enable_shared_from_this<FramePool> {
 
 // Copies a picture as sources hand it over: 24 bits, rows bottom-up and padded.
 void copy_rows(uint8_t* to, const void* from, size_t stride, int height);
-// How bright a pixel of 24 bits is.
+// The brightness of a pixel of 24 bits.
 inline uint8_t grey_of(const uint8_t* bgr) {
   return static_cast<uint8_t>((bgr[0] * 29 + bgr[1] * 150 + bgr[2] * 77) >> 8);
 }

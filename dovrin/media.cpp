@@ -213,7 +213,7 @@ struct VideoWriter::State {
 
   Kind kind = kFile;
   std::string path;
-  FilmNote note, told;  // what is true, and what the file says
+  FilmNote note, told;  // the true one, and the file's
   AVFormatContext* file = nullptr;
   Owned<AVCodecContext> codec;
   Owned<SwsContext> scaler;

@@ -25,7 +25,7 @@ class Decoder {
   std::unique_ptr<State> state_;
 };
 
-// What a video tells of its pictures; 0: not known.
+// The facts that a video file has of its pictures; 0: not known.
 struct FilmNote {
   double coarse = 0;    // as DovrinFacts has it
   double exposure = 0;  // seconds

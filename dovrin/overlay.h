@@ -1,5 +1,5 @@
-// What is drawn over the picture: marker, watermark, texts with a scale bar. Painted in pixels of the picture, so that
-// a capture looks like the window.
+// The overlay of a picture: marker, watermark, texts with a scale bar. Painted in pixels of the picture, so that a
+// capture looks like the window.
 #pragma once
 #include <QImage>
 #include <QRect>
@@ -22,7 +22,7 @@ struct LiveInStill {
   QRectF place;  // in the still
 };
 
-double clarity_of(const DibView& picture);  // how sharp it is: 24 bits
+double clarity_of(const DibView& picture);  // its sharpness; 24 bits
 
 struct Overlay {
   using Moment = std::chrono::system_clock::time_point;

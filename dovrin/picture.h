@@ -33,7 +33,7 @@ class Picture {
   QSize size() const;   // of the newest picture
   Stack stack() const;  // the newest picture; null: it is a frame
 
-  // How sharp the picture is, measured a few times a second while that is asked for.
+  // The sharpness of the picture, measured a few times a second while that is asked for.
   void put_measure(bool on);
   std::atomic<double> clarity = 0;
 

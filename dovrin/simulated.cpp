@@ -170,7 +170,7 @@ class SimulatedDevice : public VideoDevice {
   uint64_t last_frame_ = 0;
 };
 
-// What the fbs and the nxp family have in common.
+// The base of the fbs and the nxp family.
 class ItemDevice : public SimulatedDevice {
  public:
   std::optional<Item> item(ItemFamily family, int number) override {

@@ -40,7 +40,7 @@ class Source {
 
   virtual DovrinInterface faces() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }
-  // How the picture lies in what dark field and raw frames see, as EXIF counts.
+  // The picture's orientation against that of dark field and raw frames, as EXIF counts.
   virtual int orientation() { return 1; }
   virtual bool grey() { return false; }  // red, green and blue are the same
 
@@ -64,8 +64,8 @@ class Source {
   virtual HRESULT put_item(ItemFamily, int /*item*/, int /*value*/) { return E_NOTIMPL; }
   virtual HRESULT item_range(int /*item*/, int& /*min*/, int& /*max*/, int& /*def*/) { return E_NOTIMPL; }
 
-  // What was set at a device that forgets it without power: value and DeviceControlFlag, by control; of an item behind
-  // its family, counted from 1.
+  // The settings of a device that forgets them without power: value and DeviceControlFlag, by control; of an item
+  // behind its family, counted from 1.
   using Settings = std::map<int32_t, std::pair<int32_t, uint32_t>>;
   virtual Settings settings() { return {}; }
   virtual void put_settings(const Settings&) {}

@@ -1,4 +1,4 @@
-// What Quorlan opens: network cameras, video files, streams.
+// Sources that Quorlan opens: network cameras, video files, streams.
 #include <QApplication>
 #include <QFileInfo>
 #include <QUrl>

@@ -46,7 +46,7 @@ enum class Simulated { Fbs, Nxp, WithoutBalance, Plain, WithStills };
 std::shared_ptr<VideoDevice> open_simulated(Simulated);  // there is one of each kind, which keeps its settings
 std::unique_ptr<Source> open_video(std::shared_ptr<VideoDevice> device, Sink& sink);  // not null
 
-// How the picture is shown, done here since the devices can't.
+// Changes of the picture that are made here, since the devices can't.
 struct PictureOptions {
   bool grey = false, negative = false, flip_h = false, flip_v = false;
   bool operator==(const PictureOptions&) const = default;

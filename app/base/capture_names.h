@@ -45,7 +45,7 @@ QString sample_path(const NamingChoices&);
 QDateTime time_taken(const CaptureInfo&);
 QString target_of(const CaptureInfo&);
 
-// What the name of an image depends on, besides the user's choices.
+// The facts of an image that its name depends on.
 struct ImageToName {
   QDateTime time = QDateTime::currentDateTime();  // when it was taken
   QSize size{};

@@ -1,4 +1,4 @@
-// What a new image window is opened with, beside its picture.
+// The options of a new image window.
 #pragma once
 #include <QDateTime>
 #include <QFileInfo>
@@ -15,7 +15,7 @@ struct Zoom {
   bool operator==(const Zoom&) const = default;
 };
 
-// What tells whether a file is still the one that was read or written. A file that isn't there has none.
+// Size and date of a file, to see whether another program has changed it. A file that isn't there has none.
 struct FileStamp {
   qint64 size = -1;
   QDateTime changed;

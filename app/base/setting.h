@@ -1,4 +1,4 @@
-// What the program keeps for the user, each value a constant: where it is stored, and what it is while nothing is.
+// The user's settings, each a constant: its place in the store, and its value while nothing stands there.
 // User-interface thread only.
 //
 //   constexpr Setting<bool> kOpenCamera{"Settings", "OpenCamera", false};  // .read(), .write(on)

@@ -1,4 +1,4 @@
-// What the user has set, where more than one folder asks for it. User-interface thread only.
+// The user's settings that more than one folder asks for. User-interface thread only.
 #pragma once
 #include <span>
 

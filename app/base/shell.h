@@ -86,7 +86,7 @@ struct WidgetRow {
 using DockRow = WidgetRow<Dock>;
 using BoxRow = WidgetRow<Cmd>;  // in a tool bar
 
-// What one folder under app/ gives to the application. modules.cpp lists them all, lowest floor first.
+// The commands, pages and panes that a folder under app/ gives. modules.cpp lists them all, lowest floor first.
 struct Module {
   std::span<const Command> commands;
   std::span<const PageRow> pages;

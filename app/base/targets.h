@@ -17,7 +17,7 @@ void apply_target_list(const QStringList&);  // keeps it in the user's file; an 
 void set_target(const QString&);
 void set_image_type(const QString&);
 
-// What is exposed, as the user has chosen. An exposure keeps what was chosen when it began.
+// The target and frame type that the user has chosen. An exposure keeps those of its beginning.
 struct Aim {
   QString target;      // empty: none, or it is no longer listed
   QString image_type;  // "Light Frame"; goes into the files' metadata

@@ -1,4 +1,4 @@
-// What a file says about the taking of its picture.
+// The details of a captured picture: exposure, camera, date, place.
 #pragma once
 #include "dovrin/dovrin.h"
 #include "morvessa/morvessa.h"

@@ -1,4 +1,4 @@
-// How the colours of a camera's samples are completed.
+// The dialog for the demosaicing method of USB cameras.
 #pragma once
 #include "app/base/setting.h"
 

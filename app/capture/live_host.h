@@ -1,5 +1,5 @@
-// What a live window and the camera pane know of each other. Each may be missing: then one that does nothing answers,
-// so neither asks whether the other is there. Main thread only.
+// The interfaces between a live window and the camera pane. Each may be missing: then one that does nothing answers, so
+// neither asks whether the other is there. Main thread only.
 #pragma once
 #include <QString>
 #include <cstdint>
@@ -88,7 +88,7 @@ class PaneHost {
   virtual void OnCameraEvent(uint32_t /*ZentrixEvent*/) {}  // of a camera of Zentrix
   virtual void RefreshDeviceList() {}                       // device_list() has changed
 
-  // What a snap takes: the format chosen in the group that the present device type shows.
+  // The format of snaps, as chosen in the group that the present device type shows.
   virtual DovrinFormat GetCaptureFormat() const { return kFormatRgb; }
   // A snap needs a still of its own, because the chosen size is not the live one. False while the trigger group shows.
   virtual bool NeedsStillCapture() const { return false; }

@@ -1,5 +1,5 @@
-// Keeps what the capture library draws over a live picture in step with the window: scale bar, graduation, markers.
-// Shift and the arrow keys move the watermark.
+// The overlay of a live picture, which the capture library draws: keeps its scale bar, graduation and markers in step
+// with the window. Shift and the arrow keys move the watermark.
 #pragma once
 #include <QObject>
 #include <vector>
@@ -10,7 +10,7 @@
 
 class CScopeView;
 
-// What is drawn over live pictures, and whether captures have it.
+// The markers of all live pictures, and whether captures have them.
 class Markers : public QObject {
   Q_OBJECT
  public:

@@ -1,4 +1,4 @@
-// What a live window tells in the status bar while it is the active one, and what follows from a click there.
+// The status bar's panes of a live window, while it is the active one.
 #pragma once
 #include <QTimer>
 

@@ -1,4 +1,4 @@
-// What live windows give to the application.
+// The commands and parts of live windows.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,4 +1,4 @@
-// What a live window records: one file, or a batch of them one after the other. Broadcasts, too.
+// The recordings of a live window: single files, batches of them one after the other, broadcasts.
 #pragma once
 #include <QTimer>
 

@@ -1,5 +1,5 @@
-// What becomes of the images of a trigger sequence: each is shown in a window, or they are saved. OK sets the folder
-// of captures, which the live window asks for each image: its caller has nothing to hand over.
+// The options of a trigger sequence: its images are shown in windows, or saved. OK sets the folder of captures, which
+// the live window asks for each image: its caller has nothing to hand over.
 //
 //   ui::Modal<CSequenceOptionsDlg>(parent, raw).run();
 #pragma once

@@ -1,4 +1,4 @@
-// How often a time-lapse takes an image, and how many.
+// The interval and the number of images of a time-lapse, and their controls.
 #pragma once
 #include "ui/form.h"
 

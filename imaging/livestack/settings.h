@@ -1,4 +1,4 @@
-// What a run of live stacking is told, and what it says of each frame.
+// The settings of a run of live stacking, and its status for each frame.
 #pragma once
 
 namespace livestack {

@@ -111,7 +111,7 @@ double contrast_in(const cv::Mat1f& details) {
   return contrast > kSigmas * details.dot(details) / std::sqrt(size.area()) ? contrast : 0;
 }
 
-// What is left after a shift to whole pixels: a parabola through the differences there and beside it.
+// The rest of a shift behind whole pixels, by a parabola through the differences there and beside it.
 cv::Point2d remainder_of(cv::Point shift, const cv::Mat& frame, const cv::Mat& reference) {
   constexpr double kCalm = 1.5;  // sigma, against the noise
   cv::Mat1f from, onto;          // whole numbers would round what the noise leaves

@@ -1,4 +1,4 @@
-// How many recordings a batch makes, and how long it waits between them.
+// The preference page of batches: the number of recordings, and the pause between them.
 #pragma once
 #include "ui/page_sheet.h"
 

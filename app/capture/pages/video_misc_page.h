@@ -1,4 +1,4 @@
-// What a snap takes along of all that is drawn over the live picture.
+// The preference page of snaps: which overlays they take along.
 #pragma once
 #include "ui/page_sheet.h"
 
