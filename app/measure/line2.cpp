@@ -66,13 +66,13 @@ class Line2 final : public Shape {
     return false;
   }
 
-  bool SetCoordinate(int row, CoordinateRow to, Axis axis) override {
-    if (!IsComplete() || row < 0 || static_cast<size_t>(row) >= points.size() || to.points.size() != 1) return false;
+  void SetCoordinate(int row, CoordinateRow to, Axis axis) override {
+    if (!IsComplete() || row < 0 || static_cast<size_t>(row) >= points.size() || to.points.size() != 1) return;
     const size_t i = static_cast<size_t>(row);
     const bool along_x = axis == Axis::X;
     double PointD::*const typed = along_x ? &PointD::x : &PointD::y;
     const double wanted = to.points[0].*typed;
-    if (points[i].*typed == wanted) return true;
+    if (points[i].*typed == wanted) return;
     if (sub_kind() != Line2Foot) {
       const size_t other = reference(i);
       const PointD direction = segment(other).direction();
@@ -86,7 +86,6 @@ class Line2 final : public Shape {
     }
     UpdateDerived();
     Changed();
-    return true;
   }
 
   void Grow(double by) override {

@@ -54,19 +54,16 @@ class Poly final : public Shape {
     Changed();
     return true;
   }
-  bool RemoveVertex(int handle) override {
-    if (type != kKindPolygon || points.size() < 4 || handle < 1 || static_cast<size_t>(handle) > points.size())
-      return false;
+  void RemoveVertex(int handle) override {
+    if (type != kKindPolygon || points.size() < 4 || handle < 1 || static_cast<size_t>(handle) > points.size()) return;
     points.erase(points.begin() + (handle - 1));
     Changed();
-    return true;
   }
 
-  bool SetCoordinate(int, CoordinateRow row, Axis) override {
-    if (type != kKindPolygon || row.points.size() != points.size() || row.points == points) return false;
+  void SetCoordinate(int, CoordinateRow row, Axis) override {
+    if (type != kKindPolygon || row.points.size() != points.size() || row.points == points) return;
     points = std::move(row.points);
     Changed();
-    return true;
   }
   void GetPropertyRows(PropertyRows& rows) const override {
     AddNameRows(rows);

@@ -60,14 +60,14 @@ class Rect final : public Shape {
     return m;
   }
 
-  bool SetCoordinate(int row, CoordinateRow to, Axis axis) override {
+  void SetCoordinate(int row, CoordinateRow to, Axis axis) override {
     // Only along the line: the other coordinate belongs to both ends.
     if (row >= 0 && static_cast<size_t>(row) < points.size() && to.points.size() == 1) {
       const PointD now = points[static_cast<size_t>(row)];
       if (is_upright()) to.points[0].x = now.x;
       if (is_level()) to.points[0].y = now.y;
     }
-    return Shape::SetCoordinate(row, std::move(to), axis);
+    Shape::SetCoordinate(row, std::move(to), axis);
   }
 
   void Follow(const QTransform& moved) override {

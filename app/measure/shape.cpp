@@ -129,10 +129,8 @@ void Shape::shift(PointD delta, std::span<const size_t> moving) {
   Changed();
 }
 
-bool Shape::MoveBy(PointD delta) {
-  const std::vector<PointD> before = points;
+void Shape::MoveBy(PointD delta) {
   shift(delta, first_indexes(OwnPoints()));
-  return points != before;
 }
 
 void Shape::MoveExtraHandle(PointD delta, int part) {
@@ -257,14 +255,13 @@ bool Shape::Apply(const AppearanceRow& row) {
   }
 }
 
-bool Shape::SetCoordinate(int row, CoordinateRow value, Axis) {
-  if (row < 0 || static_cast<size_t>(row) >= points.size() || value.points.size() != 1) return false;
+void Shape::SetCoordinate(int row, CoordinateRow value, Axis) {
+  if (row < 0 || static_cast<size_t>(row) >= points.size() || value.points.size() != 1) return;
   PointD& p = points[static_cast<size_t>(row)];
-  if (p == value.points[0]) return false;
+  if (p == value.points[0]) return;
   p = value.points[0];
   UpdateDerived();
   Changed();
-  return true;
 }
 
 void Shape::SetName(const QString& text) {

@@ -113,7 +113,7 @@ class Shape {
   virtual void BeginHandleDrag(int /*handle*/, bool /*ctrl*/) {}
   virtual void MoveHandleTo(int handle, PointD, bool ctrl);
   bool CanMove(PointD& delta) const;  // shortens it to what the image has room for; false: nothing is left
-  bool MoveBy(PointD delta);
+  void MoveBy(PointD delta);
   void MoveExtraHandle(PointD delta, int part);
   void MoveLabelBy(PointD delta, int index);
 
@@ -123,12 +123,12 @@ class Shape {
   virtual void TrackCreate(PointD);
   virtual bool AddCreatePoint(PointD);
   virtual bool EndCreate() { return false; }  // no more points come; false: it needs more, and nothing has changed
-  virtual bool RemoveVertex(int /*handle*/) { return false; }
+  virtual void RemoveVertex(int /*handle*/) {}
 
   // Properties pane. By value: an edit tells the pane at once, which then fills its rows anew.
   virtual void GetPropertyRows(PropertyRows&) const = 0;
   bool SetProperty(AppearanceRow);
-  virtual bool SetCoordinate(int row, CoordinateRow, Axis typed);
+  virtual void SetCoordinate(int row, CoordinateRow, Axis typed);
   // Its dialog, where it has one. False: cancelled, or the shape is gone.
   virtual bool EditProperties(QWidget* /*parent*/) { return false; }
 
