@@ -69,7 +69,7 @@ State live_croppable(const Context& c) {
   return c.view && c.view->selection() && can_save(*c.view) ? State::Enabled : State::Disabled;
 }
 
-// Lengths can be measured in the frames of a SER file, too.
+// A SER file has rulers, too.
 State calibratable(const Context& c) {
   return c.view->kind() == Ser && c.view->image() ? State::Enabled : editable(c);
 }
