@@ -1,6 +1,6 @@
-// What it costs to hand a decoded frame over, against decoding it: processor time from the moment the library asks for
-// the caller's buffer to the call with the finished image. And a simulated camera through the own RTSP stack, against
-// the same through the media library's client.
+// The cost of handing a decoded frame over, against that of decoding it: processor time from the moment the library
+// asks for the caller's buffer to the call with the finished image. And a simulated camera through the own RTSP stack,
+// against the same through the media library's client.
 #include <sys/prctl.h>
 #include <unistd.h>
 

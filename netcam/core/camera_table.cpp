@@ -14,7 +14,7 @@ constexpr uint64_t kUnseen = 3000;  // ms
 // Each has a socket, and anybody on the network can claim to be one. The reactor watches 64, still images included.
 constexpr size_t kMostCameras = 48;
 
-// What makes a camera another one, or moves it.
+// The fields that make a camera another one when they change, or move it.
 auto identity(const DiscCmdFndRes& r) {
   return std::tie(r.text1, r.text2, r.text3, r.serial, r.dhcp, r.address, r.mask, r.gateway, r.stream);
 }

@@ -32,7 +32,7 @@ class CMgr : public usys_smartptr_mtbase {
   std::vector<QuorlanInst> list();                                  // ready or unreachable, by serial number
   std::optional<Device> find(const std::string& serial);            // in any state
   bool put_para(const std::string& serial, int id, int32_t value);  // false: not listed. Absent parameters are ignored
-  // What the camera reported last; until then the default, for ids of no parameter -1. Nothing: not listed.
+  // The value that the camera reported last; until then the default, for ids of no parameter -1. Nothing: not listed.
   std::optional<int32_t> get_para(const std::string& serial, int id);
   void heard(const std::string& serial);  // a video packet came: the camera is alive
   void join(const std::string& serial, usys_smartptr<cmdlistener>);

@@ -22,7 +22,7 @@ constexpr std::chrono::milliseconds kError{10};
 // a packet would be taken for the next one.
 constexpr uint64_t kSilent = 6000;
 
-// What a stream's own words (a playlist, a session description) may make FFmpeg open.
+// The protocols that a stream's own words (a playlist, a session description) may make FFmpeg open.
 constexpr char kFileProtocols[] = "file,crypto,data";
 constexpr char kCameraProtocols[] = "rtp,srtp,udp,tcp,http,httpproxy";
 constexpr char kNetworkProtocols[] =

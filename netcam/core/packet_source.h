@@ -1,4 +1,4 @@
-// Where a stream's packets come from. A source brings them to its StreamDecoder, on threads of its own.
+// The source of a stream's packets. It brings them to its StreamDecoder, on threads of its own.
 #pragma once
 #include <atomic>
 
@@ -6,7 +6,7 @@
 
 namespace quorlan {
 
-// How streams are opened from now on.
+// Switches for the streams that are opened from now on.
 struct StreamSwitches {
   std::atomic<bool> rtsp_over_tcp = false, own_stack = false;
 };

@@ -1,4 +1,4 @@
-// What the library knows of a camera: the answer that the camera gave to a find request, and the records made from it.
+// The records of a camera: its answer to a find request, and those that are made from it.
 #pragma once
 #include <array>
 #include <cstdint>

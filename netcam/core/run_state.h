@@ -1,4 +1,4 @@
-// Whether a stream runs, and whether it is paused.
+// The state of a stream: running or stopped, paused or not.
 #pragma once
 #include <atomic>
 #include <chrono>

@@ -205,7 +205,7 @@ bool StreamDecoder::await(int64_t time) {
   return false;
 }
 
-// What a recording must know and no demuxer has told: the decoder learns it from its first packet.
+// The picture's size for a recording, when no demuxer has told it: the decoder learns it from its first packet.
 void StreamDecoder::describe() {
   if (decoder_->width == 0) return;
   codec_->width = decoder_->width;

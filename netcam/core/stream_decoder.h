@@ -1,4 +1,4 @@
-// What happens to a stream's packets: they are recorded as they came, decoded, and handed over as pictures, all on one
+// The decoder of a stream: records its packets as they came, decodes them and hands over the pictures, all on one
 // thread.
 #pragma once
 #include <atomic>
@@ -15,7 +15,7 @@
 
 namespace quorlan {
 
-// How packets come.
+// The pace at which packets come.
 enum class Pace {
   Live,   // each picture matters only now
   Timed,  // from a file, at its own rate

@@ -10,7 +10,7 @@ namespace quorlan {
 
 class PacketQueue {
  public:
-  // What happens when decoding is slower than the source.
+  // The way out when decoding is slower than the source.
   enum class Full {
     Drop,  // a picture that has waited for so long is too old: they are left out up to the next key frame
     Wait,  // the source waits

@@ -25,7 +25,7 @@ bool can_write(const std::string& path) {
 bool fixed_rate(const AVOutputFormat& format) {
   return strcmp(format.name, "avi") == 0;
 }
-// Where the container has no name for it by itself, but players know one; else 0.
+// The codec's tag, if the container has none by itself but players know one; else 0.
 uint32_t own_tag(const AVOutputFormat& format, AVCodecID codec) {
   return fixed_rate(format) && codec == AV_CODEC_ID_HEVC ? make_fourcc('H', 'E', 'V', 'C') : 0;
 }
@@ -43,8 +43,8 @@ bool accepts(const AVOutputFormat& format, AVCodecID codec) {
   avio_closep(&made->pb);
   return accepted;
 }
-// Whether players find such a video in it. The media library can't tell of MPEG's own containers, nor of some that take
-// nothing of what cameras send.
+// True if players find such a video in it. The media library can't tell for MPEG's own containers, nor for some that
+// take nothing of what cameras send.
 bool holds(const AVOutputFormat& format, AVCodecID codec) {
   const int known = own_tag(format, codec) ? 1 : avformat_query_codec(&format, codec, 0);
   if (known >= 0) return known > 0 && accepts(format, codec);
@@ -183,7 +183,7 @@ bool StreamRecorder::open(const std::string& path, const VideoStream& video) {
   return true;
 }
 
-// What cameras say of their frame rate is often wrong.
+// The true frame rate: the one that cameras tell is often wrong.
 void StreamRecorder::measure(const AVPacket& packet, const VideoStream& video) {
   const int64_t time = packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts;
   if (time == AV_NOPTS_VALUE) return;

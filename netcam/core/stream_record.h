@@ -8,7 +8,7 @@
 
 namespace quorlan {
 
-// What a file must know of the video, apart from its packets.
+// The description of the video that a file needs beside the packets.
 struct VideoStream {
   const AVCodecParameters* codec = nullptr;
   AVRational time_base{1, 90000};  // of the packets' time stamps

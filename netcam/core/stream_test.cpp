@@ -51,7 +51,7 @@ std::vector<int> numbers(int first, int end) {
   return all;
 }
 
-// What a caller in push mode sees.
+// A caller in push mode.
 struct Player {
   std::vector<int> frames;
   std::vector<uint64_t> times;

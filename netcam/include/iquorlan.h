@@ -21,7 +21,7 @@ constexpr Guid kUnknownId{0x00000000, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0
 constexpr Guid kQuorlanImplId{0x35376522, 0xC244, 0x4BDA, {0x9B, 0x99, 0x73, 0x56, 0x67, 0xCA, 0x8D, 0xF9}};
 // The stream's dark-field correction answers QueryInterface too: IDfc of camera/dark_field.h.
 
-// Where the next frame is to be written: at least biSizeImage bytes, or null to skip the frame.
+// Returns the buffer for the next frame: at least biSizeImage bytes, or null to skip the frame.
 using QUORLAN_BUFFER_PROVIDER = void* (*)(void* ctx);
 
 struct IQuorlanImpl {

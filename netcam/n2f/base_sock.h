@@ -1,5 +1,4 @@
-// What every channel has. A socket belongs to one distribute thread and lives as long as its channel: making it is its
-// Reset and Configure, destroying it its CloseSocket.
+// The socket of a channel, of any kind. It belongs to one distribute thread and lives as long as the channel.
 #pragma once
 #include <ctime>
 #include <memory>
@@ -33,7 +32,7 @@ class CBaseSocket {
   bool finish_connect();                       // once it is writable; false: refused
   virtual Got Recv(RtpPacketBuf& buffer) = 0;  // one step
   virtual bool CheckAlive();                   // every 30 s; false: to be closed
-  // What can't wait for the next check. Returns the milliseconds until there is more of it.
+  // Work between two checks. Returns the milliseconds until the next is due; nothing: there is none.
   virtual std::optional<uint64_t> do_what_is_due() { return {}; }
   bool Send(std::span<const uint8_t> bytes);  // false unless all went out
   void SendControl(ControlType type);

@@ -1,4 +1,4 @@
-// What a distribute thread is asked to do.
+// The messages to a distribute thread.
 #pragma once
 #include <atomic>
 #include <cstdint>

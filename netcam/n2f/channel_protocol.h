@@ -1,4 +1,4 @@
-// What plain media channels say beside their video: control packets in RTP's form, frames on TCP, RTCP reports.
+// The protocol of plain media channels: control packets in RTP's form, frames on TCP, RTCP reports.
 #pragma once
 #include <cstdint>
 #include <optional>

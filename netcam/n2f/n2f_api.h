@@ -38,8 +38,8 @@ struct ChannelEventData {
   ChannelStatistics statistics;  // every 2048 packets
 };
 
-// Whom a channel serves. Called on the stack's own threads, which it must not hold up. What it is given is valid during
-// the call only.
+// The receiver of a channel's frames and events. Called on the stack's own threads, which it must not hold up. Its
+// arguments are valid during the call only.
 class ChannelClient : public virtual usys_smartptr_mtbase {
  public:
   // A chain of packets with start codes. A key frame comes with the parameter sets that were told outside the stream,

@@ -1,4 +1,4 @@
-// What the stack knows of the units (NAL) of H.264 and H.265.
+// The units (NAL) of H.264 and H.265: their kinds, parameter sets, the picture's size.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -10,7 +10,7 @@ namespace quorlan {
 
 constexpr size_t kRtpHeader = 12, kLongestPacket = 1536;
 
-// What a channel knows of its video, and learns from its packets.
+// The format of a channel's video, as far as it was told or learnt from the packets.
 struct RtpFormat {
   uint32_t GetPayloadCodec(int type) const { return codecs[type & 127]; }  // 0: none
   void SetPayloadCodec(int type, uint32_t codec) { codecs[type & 127] = codec; }
@@ -23,9 +23,9 @@ struct RtpFormat {
 };
 
 struct RtpPacketBuf {
-  // Where a packet is to be received.
+  // The space to receive a packet into.
   std::span<uint8_t> room() { return std::span(storage).subspan(kHeadroom); }
-  // Of the first `received` bytes of the room. False: refused, as damaged or of no known video.
+  // Reads the first `received` bytes of that space. False: refused, as damaged or of no known video.
   bool Parse(RtpFormat& format);
 
   const uint8_t* data = nullptr;

@@ -93,7 +93,7 @@ StreamItem next_rtsp_item(std::span<const uint8_t> stream, const RtspPeer& from)
   if (stream.empty()) return {};
   const uint8_t first = stream[0];
   if (first == '$') return interleaved_packet(stream, from);
-  if (first == '\r' || first == '\n' || first == 0) return {Kind::Skipped, 1};  // a body that was counted too short
+  if (first == '\r' || first == '\n' || first == 0) return {Kind::Skipped, 1};  // sent behind a body and not counted
   if ((first >= '0' && first <= '9') || ((first | 32) >= 'a' && (first | 32) <= 'z')) return message(stream, from);
   USYS_LOG("CRtspSock::RecvTcpPacket, bad header, peer=%s:%hu", from.address.c_str(), from.port);
   return {Kind::Broken};

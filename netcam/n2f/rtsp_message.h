@@ -16,7 +16,7 @@ inline std::string_view as_text(std::span<const uint8_t> bytes) {
 
 // Takes the text up to the first of these characters off the front, and that character too (RtspParseString).
 std::string_view take_until(std::string_view& text, std::string_view ends);
-// What a server said may stand in a request: no blank, no control character.
+// No blank and no control character: only then a server's word may stand in a request.
 bool is_plain_word(std::string_view text);
 
 struct RtspPeer {

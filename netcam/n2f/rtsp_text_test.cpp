@@ -1,4 +1,4 @@
-// What servers write.
+// RTSP messages and session descriptions as servers write them.
 #include <gmock/gmock.h>
 
 #include "netcam/n2f/rtsp_login.h"

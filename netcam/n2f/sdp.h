@@ -1,4 +1,4 @@
-// What a session description says of its first video.
+// The first video of a session description.
 #pragma once
 #include <optional>
 #include <string>
@@ -13,7 +13,8 @@ struct SdpVideo {
   RtpFormat format;                            // its payload type, and the parameter sets if it has them
 };
 
-// Of the answer to DESCRIBE for this URL: its head and its body. Nothing: no video in H.264 or H.265; the log says why.
+// Reads the answer to DESCRIBE for this URL: its head and its body. Nothing: no video in H.264 or H.265; the log says
+// why.
 std::optional<SdpVideo> ParseDescribeSdpAck(std::string_view url, std::string_view head, std::string_view sdp);
 
 }  // namespace quorlan

@@ -1,4 +1,4 @@
-// What has come over a TCP connection and is not yet taken apart.
+// The received bytes of a TCP connection that are not yet taken apart.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace quorlan {
 
-// What stands at its front.
+// The item at their front.
 struct StreamItem {
   enum class Kind { Incomplete, Broken, Skipped, Packet, Message } kind = Kind::Incomplete;
   size_t length = 0;                    // of all of it
@@ -22,7 +22,7 @@ class StreamBuffer {
   std::span<const uint8_t> bytes() const { return {bytes_.data() + begin_, end_ - begin_}; }
   void consume(size_t length) { begin_ += length; }  // the bytes stay valid until room is made
 
-  // Where more is to be received, and how much has come there.
+  // The space to receive more into; add() then tells how much has come.
   std::span<uint8_t> room() {
     memmove(bytes_.data(), bytes_.data() + begin_, end_ - begin_);
     end_ -= std::exchange(begin_, 0);

@@ -96,7 +96,7 @@ struct Stack {
   ~Stack() { CChannelMgr::Shutdown(); }
 };
 
-// What happens every 30 s.
+// The check of every 30 s, now.
 inline void check_channels() {
   for (int tick = 0; tick < 3; ++tick) CChannelMgr::OnTimer();
 }

@@ -69,7 +69,7 @@ struct CameraOptions {
   static std::array<Range, 23> default_ranges();
 };
 
-// How it answers a request for a still image.
+// The answer to a request for a still image, right or wrong.
 struct StillAnswer {
   bool silent = false;
   uint16_t magic = 0x4745;
@@ -113,7 +113,7 @@ class Camera {
   void prepare_video();
   LivePicture* live_picture() const { return live_.get(); }  // null without a scene
 
-  // What it does wrong, at any time.
+  // Faults, which may be set at any time.
   std::atomic<bool> silent_discovery = false, silent_control = false;
   std::atomic<bool> silent_video = false;                 // accepts, but neither answers nor sends
   std::atomic<int> drop_packet = -1, repeat_packet = -1;  // RTP packets, counted from 0 for each client

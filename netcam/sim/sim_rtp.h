@@ -1,4 +1,4 @@
-// How the simulated camera cuts its video into RTP payloads (RFC 6184, RFC 7798).
+// RTP payloads of the simulated camera's video (RFC 6184, RFC 7798).
 #pragma once
 #include <cstdint>
 #include <functional>

@@ -14,7 +14,7 @@
 namespace quorlan {
 namespace {
 
-// What one request came to.
+// The outcome of one request.
 struct Still {
   platform::Event done{false};
   std::atomic<int> calls = 0;

@@ -14,7 +14,7 @@ class usys_smartptr_mtbase {
   usys_smartptr_mtbase(const usys_smartptr_mtbase&) = delete;
   usys_smartptr_mtbase& operator=(const usys_smartptr_mtbase&) = delete;
   void add_ref() const { count_.fetch_add(1, std::memory_order_relaxed); }
-  // What remains.
+  // Returns how many references are left.
   int release() const {
     const int left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
     if (left == 0) delete this;
