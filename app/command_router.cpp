@@ -70,8 +70,10 @@ QString CommandRouter::text(Cmd id) const {
 }
 
 void CommandRouter::run(Cmd id) {
+  // A command ends the shape that is being drawn, but for zooming. If that drops it, nothing is left for Undo.
   const bool zooms = id >= Cmd::ZoomIn && id <= Cmd::Fit;
-  if (!zooms && !measure::tool_end_shape() && id == Cmd::Undo) return;  // the shape was what is taken back
+  const bool dropped = !zooms && !measure::tool_end_shape();
+  if (dropped && id == Cmd::Undo) return;
   const Match found = match(id);
   if (!found.command || found.state == State::Disabled) return;
   found.command->run(found.context);

@@ -28,7 +28,7 @@ class Picture {
   };
   void put(Stack stack);
 
-  // Main thread: see dovrin_draw. Returns at once: when the picture was taken that it has drawn.
+  // Main thread: see dovrin_draw. Never waits. Returns the time when the picture that it has drawn was taken.
   std::chrono::system_clock::time_point draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
   QSize size() const;   // of the newest picture
   Stack stack() const;  // the newest picture; null: it is a frame

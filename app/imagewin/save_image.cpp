@@ -22,7 +22,7 @@ size_t layer_bytes(const CScopeView& view) {
   return g_astro_mode ? 0 : view.save_layers().size();
 }
 
-// The marks of a window whose picture went to a file. That of an image becomes its own.
+// After a save: an image window takes the file as its own, and what was written is no longer modified.
 void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
   if (!(result & kImageWritten)) return;
   if (view.kind() == Image) {
@@ -89,8 +89,8 @@ SaveOptions view_save_options(const CScopeView& view) {
 
 int SaveImageAs(CScopeView& view, TakenPicture file, const QString& path, const SaveOptions& options) {
   if (!file.image) return 0;
-  // Tone commands change the table of greys; programs that measure read the pixels. A table that came with the file is
-  // its own.
+  // A table of greys that tone commands have changed goes into the pixels, which is where programs that measure look.
+  // One that came with the file stays.
   const UrEntry* const opened = view.number() == 0 ? view.history().at(0) : nullptr;
   if (is_grey8_dib(file.image) && !(opened && same_table(file.image, opened->image))) (void)dib_to_levels(file.image);
   if (!g_astro_mode) file.layers = view.save_layers({file.place.x, file.place.y});

@@ -38,7 +38,7 @@ bool save_in_folder(CScopeView&, const QString& folder);
 // Marks the windows whose picture was in this file and is in none any more.
 void file_replaced(const QString& path);
 
-ImageToName image_to_name(const CScopeView&, const CaptureInfo&);  // for its file, where the settings name it
+ImageToName image_to_name(const CScopeView&, const CaptureInfo&);  // for a file name by the settings
 QString name_to_save(const CScopeView&);                           // its title; a live picture is another one each time
 SaveOptions view_save_options(const CScopeView&);  // the user's, with the container variant of this window's file
 bool can_save(const CScopeView&);                  // an image, or a live frame that can be grabbed

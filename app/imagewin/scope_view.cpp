@@ -188,6 +188,8 @@ void CScopeView::image_restored() {
   if (d->placing != Placing{}) place_image(d->placing.moved.inverted(), {});
 }
 
+// What is drawn moves along, and the calibration follows the picture's size. While the picture is stretched there is
+// none; it comes back with the true proportions.
 void CScopeView::place_image(const QTransform& moved, const Placing& placing) {
   const Placing before = std::exchange(d->placing, placing);
   if (UrEntry* const entry = d->history.picture()) entry->placing = placing;

@@ -69,7 +69,7 @@ class CameraStream {
   HRESULT take(bool still, ImageRecord* image);
   HRESULT end_taken(ImageRecord* image, bool reuse);
   HRESULT frame_info(ZentrixFrameInfo* info) const;  // of the image that this thread got last
-  HRESULT want_deep();                               // the image that a buffer callback is asked about
+  HRESULT want_deep();  // from a buffer callback: its image shall have 48 bits. S_FALSE: it can't
   bool run_ocl();
 
   int added_samples() const;                  // CameraBuffer::added
@@ -102,7 +102,7 @@ class CameraStream {
   // ---- The delivery thread
   void delivery_thread();
   void deliver_frames();  // until the stream is stopped or has failed
-  void drop_filled(size_t but) REQUIRES(lock_);
+  void drop_filled(size_t keep) REQUIRES(lock_);
   void give_back(CameraBuffer& slot) REQUIRES(lock_);
 
   struct RawFrame {  // cut to the region and reduced
@@ -124,7 +124,7 @@ class CameraStream {
   // Frames with another region than the present one go to nobody.
   bool is_present(const RawRect& region) const { return region == helper_.usb().requested_roi(); }
   bool render(const RawFrame&, std::span<uint8_t> picture, bool deep = false) const;
-  // False: nothing came of the frame.
+  // False: the frame gave no image.
   bool deliver(CameraBuffer& slot, bool still);
   bool upload(const RawFrame&);
   bool push(const RawFrame&, bool still);
@@ -193,5 +193,5 @@ class CameraStream {
   std::array<CameraBuffer, 3> slots_;            // each belongs to whoever has taken it from free_ or filled_
   // The delivery thread's own:
   Picture pushed_;                           // or one that is only measured
-  bool may_be_deep_ = false, deep_ = false;  // the image that a buffer callback is asked about
+  bool may_be_deep_ = false, deep_ = false;  // 48 bits for the image of the present buffer callback
 };

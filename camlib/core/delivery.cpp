@@ -51,8 +51,8 @@ void CameraStream::deliver_frames() {
   }
 }
 
-void CameraStream::drop_filled(size_t but) {
-  while (filled_.size() > but) {
+void CameraStream::drop_filled(size_t keep) {
+  while (filled_.size() > keep) {
     CameraBuffer& oldest = *filled_.front();
     filled_.erase(filled_.begin());
     give_back(oldest);

@@ -6,7 +6,7 @@
 #include "camlib/core/camera_stream.h"
 #include "camlib/log/guarded.h"
 
-// Of the calling thread, as far as the user may.
+// Gives the calling thread the chosen priority, as far as the user may.
 void CameraStream::follow_priority(int& present) const {
   const int wanted = settings.priority;
   if (wanted != present) setpriority(PRIO_PROCESS, 0, -5 * wanted);

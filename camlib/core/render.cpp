@@ -12,36 +12,37 @@ uint32_t CameraStream::raw_fourcc(uint32_t index) const {
   return bayer_fourcc(helper_.info().size[index].phase);
 }
 
-// Works in place. Behind the samples stands what the camera has measured itself; it moves along with a crop.
+// Cuts the frame to the region and reduces it, in place. Behind the samples stands what the camera has measured itself;
+// it moves along.
 CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   const int sample = slot.high_depth ? 2 : 1;
   const RawRect whole{0, 0, size().sent_width(), size().sent_height()};
   const RawRect sent = slot.transferred.empty() ? whole : slot.transferred;
-  RawRect here = sent;
+  RawRect cut = sent;
   size_t bytes = slot.bytes;
   RawFrame f{.high_depth = slot.high_depth, .wanted = slot.wanted};
   if (slot.roi) {
     if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};  // asked for at another size
     f.region = to_picture(slot.wanted, size().height);
-    here = isp_samples_of(helper_.pipeline().get(), *f.region);
-    f.cut = to_picture(here, whole.height());
-    if (here != sent)
+    cut = isp_samples_of(helper_.pipeline().get(), *f.region);
+    f.cut = to_picture(cut, whole.height());
+    if (cut != sent)
       bytes = crop_frame_in_place(
           slot.samples(), sent.width(), sent.height(),
-          {here.left - sent.left, here.top - sent.top, here.right - sent.left, here.bottom - sent.top}, sample, bytes);
+          {cut.left - sent.left, cut.top - sent.top, cut.right - sent.left, cut.bottom - sent.top}, sample, bytes);
   }
-  const size_t samples = static_cast<size_t>(here.width()) * static_cast<size_t>(here.height() * sample);
+  const size_t samples = static_cast<size_t>(cut.width()) * static_cast<size_t>(cut.height() * sample);
   if (bytes < samples) return {};
   f.sums = {slot.data + samples, bytes - samples};
   f.binning = reduce ? slot.binning : 1;
   f.added = reduce ? slot.added : 1;
   if (f.binning > 1)
-    bin_frame(slot.data, here.width(), here.height(), f.binning, !helper_.has(ZENTRIX_FLAG_MONO), slot.binning_average,
+    bin_frame(slot.data, cut.width(), cut.height(), f.binning, !helper_.has(ZENTRIX_FLAG_MONO), slot.binning_average,
               slot.high_depth ? helper_.sensor_depth() : 8);
-  f.width = binned(here.width(), f.binning);
-  f.height = binned(here.height(), f.binning);
+  f.width = binned(cut.width(), f.binning);
+  f.height = binned(cut.height(), f.binning);
   f.samples = {slot.data, static_cast<size_t>(f.width) * static_cast<size_t>(f.height * sample)};
-  f.fourcc = f.region ? helper_.GetRawFourCC(here.left, here.top) : helper_.GetRawFourCC(0, 0);
+  f.fourcc = f.region ? helper_.GetRawFourCC(cut.left, cut.top) : helper_.GetRawFourCC(0, 0);
   f.taken = taken(slot.exposed, helper_.ResolutionIndex(), f.binning);
   return f;
 }

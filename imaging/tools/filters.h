@@ -7,8 +7,8 @@
 
 // h: strength for brightness, h_color: for colour. Windows are odd sides in pixels.
 Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_window, int search_window);
-Result ipex_bilateral(PackedDib& image, int d,
-                      int sigma);  // diameter in pixels; sigma in space, twice as much in value
+// d: diameter in pixels; sigma: in space, twice as much in value.
+Result ipex_bilateral(PackedDib& image, int d, int sigma);
 Result ipex_adaptive_wiener(PackedDib& image);
 Result ipex_deinterlace(PackedDib& image);  // keeps every second stored row and fills in the others
 

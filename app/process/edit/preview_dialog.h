@@ -12,7 +12,7 @@ class PreviewDialog : public ui::Dialog {
  public:
   PreviewDialog(QWidget* parent, ImageEdit& edit);
   virtual QString undo_name() const = 0;
-  // With the picture exactly as last asked for.
+  // OK: closes once the window shows the picture as last asked for.
   void accept() override {
     preview_.when_shown([this] { QDialog::accept(); });
   }

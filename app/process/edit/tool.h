@@ -38,7 +38,8 @@ struct Tool {
   bool defaults = false;  // has a button that brings the opening values back
 };
 
-// A module's commands: the tools, which `run` finds by the context's id, and its others.
+// A module's commands: one for each tool, and the others. Those of tools share `run`, which finds its tool by the
+// context's id.
 std::vector<Command> with_tools(std::span<const Tool>, void (*run)(const Context&), std::span<const Command> others);
 const Tool& find_tool(std::span<const Tool>, Cmd);
 
