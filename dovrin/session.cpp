@@ -196,7 +196,7 @@ void Session::deliver(FramePtr frame, const DibView& deep) {
   bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);
-    if (hook_ && frame->stack == stacked_) {  // one that was begun before may lie otherwise
+    if (hook_ && frame->stack == stacked_) {  // one from before this stack may be turned otherwise
       {
         const platform::Lock inner(stacked_->lock);
         stacked_->facts = facts;

@@ -67,7 +67,7 @@ void Snaps::net_still_came(const std::any& payload) {
   came ? still_came() : no_still();
 }
 
-// Without its still, a snap of a network camera takes the current frame.
+// A snap without its still: that of a network camera takes the current frame, any other fails and tells the user.
 void Snaps::no_still() {
   source_.camera().quorlan ? take(false, format()) : still_came();
 }
@@ -102,7 +102,7 @@ void Snaps::open(TakenPicture frame, bool still) {
   if (!g_astro_mode && kSnapWithMeasurements.read() && !place.isEmpty()) frame.layers = live.save_layers();
   CScopeView* const view = shell().open_image(frame, {.zoom = still ? Zoom() : live.chosen_zoom()});
   if (!view || frame.layers.empty()) return;
-  view->set_calibration(frame.calibration);  // they brought that of the live picture
+  view->set_calibration(frame.calibration);  // the layers have brought the live picture's
   // The shapes stay on what they measure.
   const QPointF corner = place.topLeft() - QPointF(frame.place.x, frame.place.y);
   view->tell_parts({.size = true,
