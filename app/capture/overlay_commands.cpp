@@ -21,7 +21,7 @@ DovrinHandle source(const Context& c) {
 
 void OnVideoOverlay(const Context&) {
   ui::PageSheet sheet(lintavo_string("ids_videooverlay"), ui::PageSheet::List, shell().window());
-  sheet.add("ids_markertxt", new CMarkerTxtPage);
+  sheet.add(g_astro_mode ? "ids_video" : "ids_markertxt", new CMarkerTxtPage);
   sheet.add("ids_markergeo", new CMarkerGeoPage);
   sheet.add_apply();
   sheet.run();
