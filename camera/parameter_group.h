@@ -22,7 +22,7 @@ static_assert(sizeof(PgtRecord) == 416 && offsetof(PgtRecord, image) == 256 && o
               offsetof(PgtRecord, black_level) == 398 && offsetof(PgtRecord, tec_target) == 400 &&
               offsetof(PgtRecord, trigger_exposure) == 404);
 
-// What the operations on groups and files answer, and the application has a text for.
+// Results of the operations on groups and files.
 enum PgtError : int32_t {
   kPgtGeneric = -1,  // no camera ready, no such group, not stored
   kPgtNoName = -2,

@@ -31,7 +31,7 @@ template <class S, int factor, int apart, bool average>
   }
 }
 
-// What is written never reaches what is still to be read.
+// In place: a row is written where all samples have been read.
 template <class S, int factor, int apart, bool average>
 [[gnu::always_inline]] inline void reduce_frame(S* samples, int width, int height, uint32_t white) {
   const int out_width = binned(width, factor), out_height = binned(height, factor);

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-// How many of so many pixels are left: even numbers, so that the pattern of the colours stays.
+// Width or height after binning: even, so that the pattern of the colours stays.
 constexpr int binned(int pixels, int factor) {
   return factor > 1 ? pixels / factor & ~1 : pixels;
 }

@@ -202,7 +202,7 @@ ZentrixGrabError CameraStream::error_kind() const {
   return error_kind_;
 }
 
-// It works on pictures as they come out.
+// A dark field fits pictures of one size, from one part of the sensor.
 void CameraStream::reset_dark_field() {
   const std::shared_ptr<IspPipeline> p = helper_.pipeline();
   IDfcBaseImpl* const dark = isp_dark_field(p.get());

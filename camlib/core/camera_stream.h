@@ -23,7 +23,7 @@
 #include "platform/event.h"
 #include "platform/mutex.h"
 
-// What a stream follows from one frame to the next. Any thread may change it, but raw and binning only in a function
+// Settings that a stream reads anew for each frame. Any thread may change them, but raw and binning only in a function
 // that while_stopped or restart calls.
 struct StreamSettings {
   std::atomic<bool> raw{false};      // images are the sensor's samples
@@ -46,7 +46,8 @@ class CameraStream {
   HRESULT stop();
   bool started() const { return started_; }
   bool frames_come() const;  // started, and not ended by an error
-  // Who may change what. These take life_ and call change under it; what change relies on it must check itself.
+  // Changes of what the threads work with. These take life_ and call change under it; what change relies on it must
+  // check itself.
   // For what a stream keeps from its start to its end: E_UNEXPECTED while there is one.
   HRESULT while_stopped(const std::function<void()>& change);
   // For what neither thread may see half done: a running stream stops and starts again around it.

@@ -1,4 +1,4 @@
-// What concerns the device: cooling, its memory and ports, what it says about itself.
+// Properties of the device: cooling, its memory and ports, what it says about itself.
 #include <algorithm>
 #include <cstring>
 
@@ -60,7 +60,7 @@ HRESULT BaseImpl::put_TECTarget(int tenths) {
 
 // ---- Memory, serial port and LED
 
-// How many bytes went over, or the error.
+// The number of bytes that went over, or the error.
 HRESULT BaseImpl::transfer(const UsbRequest& request, std::span<uint8_t> data) {
   uint32_t done = 0, error = 0;
   return helper_->usb().VendorOrClassRequest(request, data, &done, &error) ? static_cast<HRESULT>(done)

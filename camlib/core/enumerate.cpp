@@ -1,4 +1,4 @@
-// Which cameras there are, and how one is opened.
+// The list of cameras, and the opening of one.
 #include <algorithm>
 #include <string>
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What every function does that takes a camera.
+// Calls a function of the camera. No exception leaves it.
 template <class... P, class... A>
 HRESULT call(HZentrix camera, HRESULT (IZentrix::*function)(P...), A... arguments) {
   return camera ? guarded(E_FAIL, [&] { return (camera->*function)(arguments...); }) : E_INVALIDARG;
@@ -227,7 +227,7 @@ CALL3(write_EEPROM, uint32_t, const uint8_t*, uint32_t)
 CALL4(put_Roi, int, int, int, int)
 CALL4(get_Roi, int*, int*, int*, int*)
 
-// Those of its other interfaces
+// Functions of its other interfaces
 #define FACE0(Face, name) \
   HRESULT Zentrix_##name(HZentrix c) { \
     return call(c, kIid##Face, &I##Face::name); \

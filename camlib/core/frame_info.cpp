@@ -1,4 +1,4 @@
-// How each image was taken. Its facts go with it from the grab to whoever gets it.
+// Exposure, gain and scale of each image, which go with it from the grab to whoever gets it.
 #include "camlib/core/camera_stream.h"
 #include "platform/clock.h"
 

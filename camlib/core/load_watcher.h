@@ -12,8 +12,8 @@ class LoadWatcher {
   LoadWatcher& operator=(const LoadWatcher&) = delete;
 };
 
-// How busy the machine was, in percent: times since it started, as kernel (idle included), user and idle.
+// Times since the machine started; kernel includes idle.
 struct SystemTimes {
   long long kernel = 0, user = 0, idle = 0;
 };
-int system_load(const SystemTimes& from, const SystemTimes& to);
+int system_load(const SystemTimes& from, const SystemTimes& to);  // percent

@@ -1,4 +1,4 @@
-// How frames are read: sizes and region, speed and depth, errors on the way.
+// Properties of the readout: sizes and region, speed and depth, errors on the way.
 #include "camlib/core/base_impl.h"
 #include "camlib/core/give.h"
 #include "platform/clock.h"

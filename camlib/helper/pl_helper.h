@@ -3,7 +3,7 @@
 // Each sensor class derives from it and from its transport (camlib/models/sensor.h), so this is the whole camera below
 // the camera object.
 //
-// Who calls what, on which thread:
+// Callers and threads:
 // - The camera object is the only caller from above. Settings and getters may come from any thread at any time.
 // - Start and restart: Open, StartSensor, StartPipeline, and StopSensor at the end; put_HighBitDepth and put_Rotate
 //   too. Only while neither grab nor delivery thread run.
@@ -32,7 +32,7 @@
 #include "camlib/usb/ezusb.h"
 #include "platform/mutex.h"
 
-// How a camera is opened: by Zentrix_Open, for the row's create.
+// Arguments of a model row's create, from Zentrix_Open.
 struct CameraOpen {
   std::u16string id;      // of the device, without the prefix character
   std::string key;        // where its settings are kept: kSettingsRoot, "/" and the model's name; empty: nowhere
@@ -40,7 +40,7 @@ struct CameraOpen {
   const ZentrixModel* model = nullptr;  // of the row
 };
 
-// What the camera object hears.
+// Notifications to the camera object.
 class ZentrixImplCallback {
  public:
   virtual void OnExposure() = 0;                           // exposure time or gain changed

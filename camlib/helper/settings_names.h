@@ -1,4 +1,4 @@
-// Where and under which names a camera's own settings are kept. Those of the picture belong to the pipeline.
+// Place and names of a camera's own settings. Those of the picture belong to the pipeline.
 #pragma once
 
 constexpr const char* kSettingsRoot = "Software/Halvoria/capi";  // below it a key for each model name

@@ -31,7 +31,7 @@ static_assert(sizeof(ImageRecord) == 24);
 
 const void* const kZentrixOnDevice = reinterpret_cast<const void*>(1);
 
-// How a stream delivers: data or frame callback (push), event callback or window message (pull).
+// Receivers of a stream: data or frame callback (push), event callback or window message (pull).
 struct ZentrixStart {
   ZENTRIX_DATA_CALLBACK data = nullptr;
   ZENTRIX_FRAME_CALLBACK frame = nullptr;    // when there is no data callback
@@ -233,7 +233,8 @@ enum ZentrixHistogramMode : int32_t {
   ZENTRIX_HISTOGRAM_NEXT_FRAME = 1,
   ZENTRIX_HISTOGRAM_EVERY_FRAME = 3,
 };
-// How an image was taken. 0: not known. The first images after a change of exposure or gain may still be of the former.
+// Exposure, gain and scale of an image. 0: not known. The first images after a change of exposure or gain may still be
+// of the former.
 struct ZentrixFrameInfo {
   uint64_t exposure;    // microseconds, as the sensor was exposed
   uint64_t age;         // microseconds since that began

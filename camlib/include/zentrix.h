@@ -61,7 +61,7 @@ typedef struct ZentrixImageHeader {
 
 typedef struct IZentrix* HZentrix;  // an open camera
 
-// What a model can do: ZentrixModel::flags.
+// Abilities of a model: ZentrixModel::flags.
 enum ZentrixFlag ZENTRIX_UINT32 {
   ZENTRIX_FLAG_MAINS = 0x1,        // takes the flicker of the mains into account
   ZENTRIX_FLAG_PROGRESSIVE = 0x2,  // a CCD read line by line
@@ -111,7 +111,7 @@ typedef struct ZentrixInstance {
   const ZentrixModel* model;
 } ZentrixInstance;
 
-// Second word of an event callback, w of an event's window message.
+// Events of the pull modes: the first argument of the callback, w of the window message.
 enum ZentrixEvent ZENTRIX_UINT32 {
   ZENTRIX_EVENT_EXPOSURE = 1,    // exposure time or gain changed
   ZENTRIX_EVENT_TEMPTINT = 2,    // one-push white balance is done (temperature and tint)

@@ -63,8 +63,8 @@ struct Chroma<uint8_t> {
   static INLINE int32_t root(int32_t v) { return static_cast<int32_t>(__builtin_sqrtf(static_cast<float>(v))); }
 };
 
-// How many of the four neighbours and the pixel itself look alike, in each of the two candidates. What counts as alike
-// is the smaller of the differences along the candidates' own directions.
+// Counts the pixels that look alike, of the four neighbours and the pixel itself, in each of the two candidates. Their
+// tolerance is the smaller of the differences along the candidates' own directions.
 template <class S>
 void ahd_even(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* __restrict even_h,
               uint8_t* __restrict even_v) {

@@ -1,5 +1,5 @@
-// How bright a raw frame is inside a rectangle, 0..255; -1: nothing of it lies inside. The last column and the bottom
-// row of a frame are never measured. added: so many samples will be added up for each pixel.
+// Mean brightness of a raw frame inside a rectangle, 0..255; -1: nothing of it lies inside. The last column and the
+// bottom row of a frame are never measured. added: so many samples will be added up for each pixel.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 std::optional<PictureRect> measured_area(const PictureRect&, int width, int height);
 
-// What cameras that process colour themselves send behind the samples: sums of red, green and blue for each purpose.
+// Sums of red, green and blue for each purpose, behind the samples of cameras that process colour themselves.
 enum class SumsOf { Exposure, WhiteBalance };
 std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums, SumsOf);
 

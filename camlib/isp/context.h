@@ -1,4 +1,4 @@
-// What a pipeline consists of. Only for the files of this folder.
+// The state of a pipeline. Only for the files of this folder.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -106,7 +106,7 @@ bool change(IspPipeline* p, F&& f) {
   return true;
 }
 
-// What follows from the settings block: measuring areas, gains, exposure.
+// Derives measuring areas, gains and exposure from the settings block.
 void apply_settings(const IspParams&, IspState&, bool from_group);
 void take_group(const IspParams&, IspState&, const IspSettings& group);  // limited, and applied
 void set_levels(IspSettings&, const std::array<uint8_t, 4>& low, const std::array<uint8_t, 4>& high);

@@ -1,4 +1,4 @@
-// What can be set about the picture, within its limits.
+// Setters of the picture's settings, which keep them within their limits.
 #include <algorithm>
 #include <cmath>
 

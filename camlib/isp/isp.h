@@ -132,7 +132,7 @@ struct IspRaw {
                                      // exposure and white balance; as much as arrived
 };
 
-// How a picture was taken.
+// Exposure, gain and scale of a picture.
 struct Taken {
   ZentrixFrameInfo info;  // without its age
   uint64_t began;         // the exposure, by platform::tick_us

@@ -11,7 +11,7 @@ namespace {
 
 constexpr IspMatrix kIdentity{1, 0, 0, 0, 1, 0, 0, 0, 1};
 
-// What could not be written is tried again with the next frame.
+// A failed write is tried again with the next frame.
 template <class T, class Write>
 bool update(std::optional<T>& sent, const T& wanted, Write write) {
   if (sent == wanted) return true;
@@ -20,8 +20,8 @@ bool update(std::optional<T>& sent, const T& wanted, Write write) {
   return sent.has_value();
 }
 
-// Those that have changed. White balance, matrix and tone have no switch in the kernel: they get the identity when they
-// are off, or the camera's business.
+// Sends the tables that have changed. White balance, matrix and tone have no switch in the kernel: they get the
+// identity when they are off, or the camera's business.
 bool upload_tables(const IspPipeline& p, IspOcl& o, const IspState& s) {
   const IspSettings& look = s.settings;
   const auto here = [&](uint8_t stage) { return (look.process_flags & stage) && !p.params.camera_color; };

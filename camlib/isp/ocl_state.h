@@ -1,4 +1,4 @@
-// What a pipeline keeps while it draws on the graphics processor. Only for the files of this folder.
+// State of a pipeline that draws on the graphics processor. Only for the files of this folder.
 #pragma once
 #include <array>
 #include <memory>
@@ -19,7 +19,7 @@ struct IspOcl {
   };
   std::vector<Frame> waiting;  // oldest first; under the pipeline's lock
 
-  // What the tables on the device were made from; nothing: they are still to be sent.
+  // Settings that the tables on the device were made from; nothing: they are still to be sent.
   std::optional<IspTable> linear;
   std::optional<std::array<int, 3>> tone;  // contrast, brightness, gamma
   std::optional<OclMatrix> matrix;

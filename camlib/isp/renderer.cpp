@@ -38,7 +38,7 @@ struct Buffer {  // grows, never shrinks
   }
 };
 
-// What a thread needs while it works on a band; kept for later ones.
+// Memory of a thread that works on a band; kept for later ones.
 template <class S>
 struct Scratch {
   MosaicRows<S> mosaic;
@@ -124,8 +124,8 @@ static bool curve_in_use(const IspPipeline& p, const IspState& s) {
          (own || p.params.usb3);
 }
 
-// What setters change from now on belongs to the next frame. The caller's tables are read here, while nobody can take
-// them away.
+// The settings of a frame: changes from now on belong to the next one. The caller's tables are read here, while nobody
+// can take them away.
 template <class S>
 IspState Renderer<S>::begin(const IspRaw& raw) {
   IspState s;

@@ -269,7 +269,7 @@ inline void demosaic(const Mosaic& m, int method, Image& out) {
   methods[method >= 1 && method <= 3 ? static_cast<size_t>(method) : 0](m, out);
 }
 
-// What a frame is rendered with. The pipeline under test gets the same through its setters.
+// Settings of a frame. The pipeline under test gets the same through its setters.
 struct Scene {
   IspParams params;
   IspSettings look;

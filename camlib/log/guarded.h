@@ -1,4 +1,4 @@
-// Where an exception must end: at the library's functions, in its threads and in destructors. The caller's process goes
+// The barrier for exceptions: around the library's functions, its threads and destructors. The caller's process goes
 // on when memory, threads or file descriptors run out, and the log tells of it.
 #pragma once
 #include <exception>
@@ -6,7 +6,7 @@
 #include "camlib/log/debug_log.h"
 #include "platform/mutex.h"
 
-// What f answers, or failure when it throws. f may have REQUIRES: it runs under what the caller holds.
+// The result of f, or failure when it throws. f may have REQUIRES: it runs under what the caller holds.
 template <class R, class F>
 PLATFORM_WATCH(no_thread_safety_analysis)
 R guarded(R failure, F&& f) {

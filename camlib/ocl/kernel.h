@@ -11,7 +11,7 @@
 // BAYER_GRBG, and CL_KHR_INT64_BASE_ATOMICS where the device has them.
 std::string ocl_kernel_source();
 
-// What one run does. Rectangles count in the full frame; switches are 0 or 1.
+// Parameters of one run. Rectangles count in the full frame; switches are 0 or 1.
 struct OclParameters {
   PictureRect frame;  // what the frame buffer holds; it begins with the same colours as the full frame
   PictureRect white_area, black_area;

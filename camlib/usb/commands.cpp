@@ -1,4 +1,4 @@
-// What the sensor classes ask of a camera, each a request or two.
+// Commands of the sensor classes to a camera, each a request or two.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

@@ -1,6 +1,6 @@
 // The transport of one camera: requests to its USB controller, and frames from its bulk pipe.
 //
-// Who calls what: the helper (PLHlperBase) and the sensor classes derived from it send requests, from the caller's
+// Callers: the helper (PLHlperBase) and the sensor classes derived from it send requests, from the caller's
 // threads, the grab thread and, for stills, the delivery thread. Each request, and each register write that takes two
 // of them, is one unit. Grab belongs to the thread that grabs, one at a time. Open and Close may come from any thread,
 // but Close only when nobody grabs.

@@ -31,7 +31,7 @@ class SensorProgram {
   virtual bool StartSensor(uint32_t /*index*/) { return false; }
   virtual void SetExposureTime(uint32_t /*time*/) {}  // every sensor
   virtual void SetGain(uint16_t /*percent*/) {}       // every sensor
-  // What SetGain writes for it, rounded down, where its steps are coarser than a percent.
+  // The gain's code for the sensor, where its steps are coarser than a percent.
   virtual uint16_t GainCode(uint16_t percent) const { return percent; }
   virtual HRESULT SetBlackLevel(uint32_t /*level*/) { return E_NOTIMPL; }  // no model has it
   virtual void RestartStream() {}                                          // on the grab thread, as what follows
