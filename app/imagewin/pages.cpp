@@ -61,7 +61,6 @@ class RulerPage : public ui::SheetPage {
   RulerPage() {
     auto* const rows = new QFormLayout(this);
     grid_ = add_list("grid", {"ids_none", "ids_grid_automatic", "ids_grid_manual"}, kGridMode.read());
-    grid_->setToolTip(lintavo_string("ids_grid_manual_hint"));
     style_ =
         add_list("style", {"ids_style_solid", "ids_style_dash", "ids_style_dot", "ids_style_dashdot"}, grid_style());
     colour_ = add<ui::CColorButton>("grid_color", 0x808080);
