@@ -46,6 +46,7 @@ TEST(Rtsp, MessagesAndPacketsAreToldApart) {
       {"$\1\0\2ab"s, Kind::Skipped},
       {"$\1\x0F\xFD"s, Kind::Broken},
       {"$\0\x06\x01"s + std::string(1537, 'a'), Kind::Broken},
+      {"\r\n" + ok, Kind::Skipped},
       {"\x80"s, Kind::Broken},
   };
   for (const auto& c : cases) {
