@@ -90,7 +90,10 @@ bool decode_container(std::span<const uint8_t> bytes, ImageFile& file, std::stri
       if (!sound || image.data()) return refuse(error, kDamaged);
       image = payload;
     } else if (tag == "INFO") {
-      if (sound) info = payload;
+      if (sound)
+        info = payload;
+      else
+        file.holds_more = true;
     } else if (tag == "LAYR") {
       if (sound)
         layers = payload;

@@ -502,7 +502,8 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   file.image = picture_of(image, samples, top_first, fourcc);
   if (!file.image || !develop(file.image)) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
-  file.holds_more = image.more || !image.bytes() || image.keys.hold_more(info_cards(file.info));
+  // Written again, rows that begin at the bottom would stand upside down in all programs that overlook ROWORDER.
+  file.holds_more = image.more || !top_first || !image.bytes() || image.keys.hold_more(info_cards(file.info));
   return true;
 }
 

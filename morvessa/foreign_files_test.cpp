@@ -169,6 +169,10 @@ TEST(ForeignFiles, WhateverTheSuiteDoesNotWriteHoldsMore) {
     bytes.insert(bytes.end(), 8, 'x');
     return bytes;
   };
+  const auto before_end = [](Bytes bytes) {
+    bytes.insert(bytes.end() - 2, 8, 'x');
+    return bytes;
+  };
   const auto changed = [](Bytes bytes, std::string_view from, std::string_view to) {
     std::ranges::copy(to, std::ranges::search(bytes, from).begin());
     return bytes;
@@ -180,12 +184,15 @@ TEST(ForeignFiles, WhateverTheSuiteDoesNotWriteHoldsMore) {
       changed(jpeg, "ZQFI", "XXXX"),                                      // now the EXIF data is somebody else's
       changed(jpeg, {"JFIF\0\1\1\0\0\1", 10}, {"JFIF\0\1\1\0\0\2", 10}),  // pixels twice as high as wide
       with_more_behind(jpeg),
+      before_end(jpeg),
       with_chunk(png, "tEXt", Bytes(8, 'x')),
       with_more_behind(png),
       png_of(row_of(1, false, 16, true), 16, PNG_COLOR_TYPE_GRAY),
       png_of(row_of(3, true, 8, true), 8, PNG_COLOR_TYPE_RGB_ALPHA),
       with_more_behind(bmp),
       test_bmp(40, 32, 0, Bytes(32)),
+      changed(encode_fits(own, {}, error), "TOP-DOWN", "BOTTOMUP"),
+      changed(encode_container(own, {}, error), {"\12\0\1\0M", 5}, {"\12\0\1\0N", 5}),  // damaged
       changed(encode_container(own, {}, error), "LAYR", "MORE")};
   for (const Bytes& file : files) EXPECT_TRUE(opened(file).holds_more) << &file - files;
   EXPECT_FALSE(opened(png_of(row_of(3, false, 8, true), 8, PNG_COLOR_TYPE_RGB)).holds_more);  // another program's

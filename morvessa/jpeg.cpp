@@ -38,9 +38,11 @@ struct Errors : jpeg_error_mgr {
   longjmp(errors->back, 1);
 }
 
-// What the library only warns of, and fills with grey: half a picture looks like data.
+// Damage of which the library only warns, and which it fills with grey, ends the reading: half a picture looks like
+// data.
 void warned(j_common_ptr codec, int level) {
   if (level >= 0) return;
+  ++codec->err->num_warnings;
   const int code = codec->err->msg_code;
   // The end marker alone may be missing. Where there are pixels to come, the next warning tells.
   if (code == JWRN_JPEG_EOF) static_cast<Errors*>(codec->err)->ended = true;
@@ -280,8 +282,9 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     while (jpeg_consume_input(&codec) != JPEG_REACHED_EOI) {
     }
   });
-  const bool more_behind = !errors.ended && codec.src->bytes_in_buffer > 0;  // phones put pictures and films there
-  file.holds_more = ink || !ends || more_behind || !is_own(codec, file);
+  const bool more_behind = codec.src->bytes_in_buffer > 0;  // phones put pictures and films there
+  // A program that mends damaged files may find more in one.
+  file.holds_more = ink || !ends || errors.num_warnings > 0 || more_behind || !is_own(codec, file);
   return set_upright(file.image, file.orientation) || refuse(error, kNoMemory);
 }
 

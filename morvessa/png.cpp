@@ -189,6 +189,7 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
     return false;
   }
   const DibEdit to = file.image.edit();
+  if (to.bits < 8) memset(to.rows, 0, to.stride * static_cast<size_t>(to.height));  // the library leaves the padding
   const bool direct = !header.alpha && !header.deep(), all_lines = header.deep() || (header.alpha && header.passes > 1);
   const size_t width = static_cast<size_t>(header.width), channels = header.channels(),
                line_size = channels * width * (header.deep() ? 2 : 1);

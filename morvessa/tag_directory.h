@@ -1,5 +1,6 @@
 // Directories of tags, as TIFF, DNG and the EXIF blocks of JPEG and PNG have them.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -41,11 +42,8 @@ class TagDirectory {
   TagValue find(uint16_t tag) const;  // type 0: it isn't there
   uint32_t number(uint16_t tag) const { return find(tag).number(big_); }
   template <class F>
-  void erase_if(F f) {  // f(tag, bytes of its value)
-    std::erase_if(entries_, [f](const Entry& e) { return f(e.tag, e.data.size()); });
-  }
-  void erase(uint16_t tag) {
-    erase_if([tag](uint16_t one, size_t) { return one == tag; });
+  bool any(F f) const {  // is f(tag) true for one of its tags?
+    return std::ranges::any_of(entries_, f, &Entry::tag);
   }
   uint32_t size() const;  // table and values, even
   // `at`: where in the file the directory begins; even. `out` has this directory's byte order.

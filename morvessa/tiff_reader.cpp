@@ -202,7 +202,7 @@ bool read_picture(TIFF* tiff, const SampleForm& l, ImageFile& file, std::string&
 
 // Whether the file has anything that encode_tiff doesn't write: it writes one picture of 8 bits at most whose 0 is
 // black, the suite's own data, and how it was taken.
-bool holds_more(TIFF* tiff, const SampleForm& l, size_t file_size, Tags tags, const ImageFile& file) {
+bool holds_more(TIFF* tiff, const SampleForm& l, size_t file_size, const Tags& tags, const ImageFile& file) {
   constexpr uint16_t kPicture[] = {256, 257, 258, 259, 262, 273, 274,      277,     278,       279,
                                    282, 283, 284, 296, 317, 320, kExifTag, kGpsTag, kLayersTag};
   if (!tags.whole || !TIFFLastDirectory(tiff) || !is_plain(l) || l.photometric == PHOTOMETRIC_MINISWHITE ||
@@ -216,11 +216,10 @@ bool holds_more(TIFF* tiff, const SampleForm& l, size_t file_size, Tags tags, co
   const Bytes info = pack_info(file), said = exif_block(file.info);
   Tags own = read_all_tags(said);
   own.main.bytes(kInfoTag, info);
-  const auto more = [](TagDirectory& found, const TagDirectory& written, std::span<const uint16_t> but = {}) {
-    found.erase_if([&](uint16_t tag, size_t) {
-      return std::ranges::count(but, tag) || std::ranges::equal(found.find(tag).bytes, written.find(tag).bytes);
+  const auto more = [](const TagDirectory& found, const TagDirectory& written, std::span<const uint16_t> but = {}) {
+    return found.any([&](uint16_t tag) {
+      return !std::ranges::count(but, tag) && !std::ranges::equal(found.find(tag).bytes, written.find(tag).bytes);
     });
-    return !found.empty();
   };
   return more(tags.main, own.main, kPicture) || more(tags.exif, own.exif) || more(tags.gps, own.gps);
 }
