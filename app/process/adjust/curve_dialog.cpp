@@ -39,12 +39,21 @@ CCurve3Dlg::CCurve3Dlg(QWidget* parent, ImageEdit& edit)
   for (QToolButton* const button : findChildren<QToolButton*>()) button->setToolTip(button->text());
   ok_button()->setDefault(true);
 
-  connect(curves_, &CCurve3Ctrl::changed, this, [this] {
-    preview_.show([tables = curves_->PrepareTables()](PackedDib& image) { return dib_apply_curves(image, tables); });
-  });
+  connect(curves_, &CCurve3Ctrl::changed, this, &CCurve3Dlg::show_curves);
   connect(reset, &QPushButton::clicked, this, [this] { curves_->reset(); });
-  connect(apply, &QPushButton::clicked, this,
-          [this, &edit] { preview_.when_shown([this, &edit] { edit.accept(undo_name()); }); });
+  connect(apply, &QPushButton::clicked, this, [this, &edit] {
+    show_curves();
+    preview_.when_shown([this, &edit] { edit.accept(undo_name()); });
+  });
+}
+
+void CCurve3Dlg::show_curves() {
+  preview_.show([tables = curves_->PrepareTables()](PackedDib& image) { return dib_apply_curves(image, tables); });
+}
+
+void CCurve3Dlg::accept() {
+  show_curves();
+  PreviewDialog::accept();
 }
 
 QLayout* CCurve3Dlg::make_choices(bool colour) {

@@ -10,8 +10,10 @@ class CCurve3Dlg : public PreviewDialog {
  public:
   CCurve3Dlg(QWidget* parent, ImageEdit&);
   QString undo_name() const override;
+  void accept() override;
 
  private:
+  void show_curves();
   QLayout* make_choices(bool colour);
 
   CCurve3Ctrl* curves_;

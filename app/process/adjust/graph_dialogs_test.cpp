@@ -147,12 +147,13 @@ TEST_F(GraphDialogs, curve_previews_from_the_start_and_cancel_returns_to_the_las
   EXPECT_TRUE(view.image_modified());
 
   run(view, Cmd::Curve, [&](ui::Dialog& dialog) {
-    drag(ui::control(dialog, "curves"), {102, 155}, {128, 75});
-    click(dialog, "apply");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return names(view).size() == 3; }, 20000));
-    dialog.accept();  // nothing is new since
+    for (const size_t entries : {3, 4}) {
+      click(dialog, "apply");
+      EXPECT_TRUE(QTest::qWaitFor([&] { return names(view).size() == entries; }, 20000));
+    }
+    dialog.accept();
   });
-  EXPECT_EQ(names(view).size(), 3u);
+  EXPECT_EQ(names(view).size(), 5u);
 }
 
 TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
