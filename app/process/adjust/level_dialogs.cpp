@@ -81,8 +81,7 @@ CRangeDlg::CRangeDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edi
     (void)dib_auto_range(image, low, high);  // only the levels are wanted
     set_levels({low, std::min(high, 255)});
   });
-  QPushButton* const invert = add_button("invert", [this] { preview_.show(dib_invert); });
-  invert->setToolTip(lintavo_string("ids_range_invert"));
+  add_button("invert", [this] { preview_.show(dib_invert); });  // only a look: OK applies the range
   localise("IDD_RANGE");
   set_levels({0, 255});
 }

@@ -30,11 +30,11 @@ constexpr struct {
 } kArrows[] = {{"up", 0, 1, {0, 1}}, {"left", 1, 0, {-1, 0}}, {"right", 1, 2, {1, 0}}, {"down", 2, 1, {0, -1}}};
 
 constexpr struct {
-  const char *name, *tip;
+  const char* name;
   int CompositeTone::*field;
-} kTones[] = {{"brightness", "ids_composite_brightness", &CompositeTone::brightness},
-              {"contrast", "ids_composite_contrast", &CompositeTone::contrast},
-              {"gamma", "ids_composite_gamma", &CompositeTone::gamma}};
+} kTones[] = {{"brightness", &CompositeTone::brightness},
+              {"contrast", &CompositeTone::contrast},
+              {"gamma", &CompositeTone::gamma}};
 
 }  // namespace
 
@@ -117,7 +117,6 @@ QLayout* CDialogColorComposite::make_lists() {
   for (int row = 0; CExtraColorButton * &swatch : swatches_) {
     swatch = add<CExtraColorButton>(QString("swatch_%1").arg(row + 1));
     swatch->setCheckable(true);
-    swatch->setToolTip(lintavo_string("ids_composite_visible"));
     swatches->addWidget(swatch);
     connect(swatch, &QPushButton::clicked, this, [this, row](bool hidden) {
       source_in_row(row)->visible = !hidden;
@@ -191,7 +190,6 @@ QWidget* CDialogColorComposite::make_tone_sliders() {
     auto* const slider = add<QSlider>(tone.name, Qt::Vertical);
     slider->setRange(0, 100);
     slider->setMinimumHeight(101);
-    slider->setToolTip(lintavo_string(tone.tip));
     auto* const value = add<QLabel>(QString(tone.name) + "_value");
     grid->addWidget(label(slider), 0, column, Qt::AlignHCenter);
     grid->addWidget(slider, 1, column, Qt::AlignHCenter);

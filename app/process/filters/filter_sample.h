@@ -9,6 +9,7 @@ class FilterSample : public QWidget {
   explicit FilterSample(QWidget* parent);
   void set_image(const PackedDib&);
   void set_filter(Change);
+  void show_corner() { move_to({}); }  // the upper left one
 
  private:
   void move_to(QPoint offset);  // of the part from the picture's top left corner; it stays inside

@@ -72,8 +72,6 @@ class CFilterSheet : public ui::PageSheet {
 
   void follow_picture() {
     undo_->setEnabled(apply_count_ > 0);
-    // It takes back nothing that was applied.
-    findChild<QPushButton*>("cancel")->setText(lintavo_string(apply_count_ > 0 ? "ids_close" : "ids_cancel"));
     for (int i = 0; view_ && i < count(); ++i) filter_page(i).set_image(view_->image());
   }
 

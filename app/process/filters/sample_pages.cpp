@@ -46,6 +46,11 @@ void SamplePage::finish(const char* texts) {
   keep_room(options_);
 }
 
+void SamplePage::activated() {
+  sample_->show_corner();
+  FilterPage::activated();
+}
+
 void SamplePage::set_image(const PackedDib& image) {
   sample_->set_image(image);
 }
@@ -132,10 +137,8 @@ CMorPage::CMorPage()
 }
 
 void CMorPage::set_image(const PackedDib& image) {
-  for (int type = kMorphGradient; type < kMorphWatershed; ++type) {
+  for (int type = kMorphGradient; type < kMorphWatershed; ++type)
     filters_->button(type)->setEnabled(!dib_is_color(image));
-    filters_->button(type)->setToolTip(dib_is_color(image) ? lintavo_string("ids_pd_grayonly") : QString());
-  }
   SamplePage::set_image(image);
 }
 

@@ -8,6 +8,7 @@ class FilterSample;
 class SamplePage : public FilterPage {
  public:
   void set_image(const PackedDib&) override;
+  void activated() override;
 
  protected:
   SamplePage(const char* undo_key, const Setting<int>& type, std::initializer_list<const char*> filters);

@@ -279,6 +279,9 @@ TEST_F(Sheet, TheSampleFollowsValuesMouseAndPicture) {
     mouse(QEvent::MouseMove, {-500, 50});
     click(*sheet, "apply");
     expect(300 - sample->width(), 5);
+    sheet->show_page(kEdge);
+    sheet->show_page(kEnhance);
+    expect(0, 5);
   });
 }
 

@@ -101,9 +101,6 @@ class CScaleDlg : public GeometryDialog {
     for (QLineEdit* const edit : {width_, height_}) {
       rows_->addRow(label(edit), edit);
       connect(edit, &QLineEdit::textEdited, this, [this, edit] { edited(edit); });
-      connect(edit, &QLineEdit::textChanged, this, [this] {  // what shrinks is averaged
-        method_->setEnabled(chosen().width() > present_.width() || chosen().height() > present_.height());
-      });
     }
     constrain_->setChecked(true);
     rows_->addRow(QString(), constrain_);

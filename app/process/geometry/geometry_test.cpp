@@ -339,13 +339,11 @@ TEST_F(ImageCommands, scale_keeps_lengths_true_and_refuses_what_is_no_size) {
     auto* const method = ui::control<QComboBox>(dialog, "method");
     EXPECT_EQ(method->currentIndex(), 0);
     type(dialog, "width", "101");
-    EXPECT_TRUE(method->isEnabled());
     method->setCurrentIndex(1);
     for (const char* wrong : {"70000", "0", "x"}) type(dialog, "width", wrong), click(dialog, "ok");
     click(dialog, "reset");
     EXPECT_FALSE(dialog.ok_button()->isEnabled());
     type(dialog, "height", "10");
-    EXPECT_FALSE(method->isEnabled());
     click(dialog, "ok");
   });
   EXPECT_EQ(answers.asked, QStringList(3, lintavo_string("ids_pd_invalidheight")));

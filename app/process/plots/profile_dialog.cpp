@@ -168,7 +168,7 @@ void CProfileDlg::choose_background() {
 
 void CProfileDlg::save_image() {
   const PackedDib picture = graph_->RenderToDib();  // as it is now: a live profile moves on
-  CSaveDlg dialog(this, {}, {}, {kFormatPng, kFormatBmp, kFormatJpeg, kFormatTiff});
+  CSaveDlg dialog(this, {}, {}, {kFormatPng, kFormatBmp});
   if (!dialog.exec()) return;
   std::string error;
   if (!picture || !Morvessa_Save(dialog.path().toStdString(), {.image = picture}, dialog.options(), error))

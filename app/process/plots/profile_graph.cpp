@@ -6,7 +6,6 @@
 
 #include "app/base/ruler_steps.h"
 #include "imaging/bitmap/luminance.h"
-#include "lintavo/lintavo.h"
 #include "platform/math.h"
 #include "ui/render.h"
 
@@ -14,7 +13,7 @@ namespace {
 
 constexpr int kMargin = 2, kArrow = 5, kLabelGap = 5;
 
-// From one tick to the next; at least `least` pixels.
+// The distance between two ticks, in samples or levels; at least `least` pixels.
 int tick_distance(int pixels, int span, int least) {
   int distance = 10 * ruler_pixel_step(pixels, span);
   while (int64_t{distance} * pixels < int64_t{least} * span) distance *= 2;
@@ -215,10 +214,7 @@ void CGraphImpl::paintEvent(QPaintEvent*) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(ink_on(background));
   draw_axes(painter);
-  if (!HasData()) {
-    painter.setPen(ink_on(background, 0.6f));
-    return painter.drawText(plot(), Qt::AlignCenter | Qt::TextWordWrap, lintavo_string("ids_profile_hint"));
-  }
+  if (!HasData()) return;
   if (has_ticks()) draw_ticks(painter);
   painter.setClipRect(plot().adjusted(0, 0, 1, 1));
   const double pen = shown(Samples).size() > plot().width() ? 0 : 1;  // crowded curves: as thin as the screen can
