@@ -1,4 +1,4 @@
-// What stands under "Helpers" in engine.h.
+// The functions under "Helpers" in engine.h.
 #include "imaging/bitmap/engine.h"
 #include "imaging/bitmap/luminance.h"
 #include "imaging/bitmap/pixels.h"

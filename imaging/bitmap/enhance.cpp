@@ -42,7 +42,7 @@ double equalized(DibEqualization mapping, double share) {
   return mapping == kEqualizeExp ? 50 * std::log(163.3133 * share + 1) : std::exp(range * share) - e;
 }
 
-// From the level that more than 3 % of the pixels reach to the last one that less than 97 % do. `shares` needs to be
+// The range from the level that more than 3 % of the pixels reach to the last that less than 97 % do. `shares` need be
 // set only for the levels named, in rising order; no pixel has another one.
 Levels best_fit(const Shares& shares, std::span<const uint8_t> levels, int high_if_none) {
   const int low = *std::ranges::find_if(levels, [&](uint8_t level) { return shares[level] > 0.03; });

@@ -174,7 +174,7 @@ struct Rotation {
     const Run x = run_between([&](int i) { return at(i).x; }, static_cast<float>(width), {0, new_width});
     return run_between([&](int i) { return at(i).y; }, static_cast<float>(height), x);
   }
-  // Where value, which rises or falls, truncates to 0..end-1.
+  // The columns in which value, which rises or falls, truncates to 0..end-1.
   template <class F>
   static Run run_between(const F& value, float end, Run in) {
     if (in.first == in.last) return in;
@@ -241,7 +241,7 @@ Result quarter_turn(PackedDib& image, bool clockwise) {
 
 // --- Scale
 
-// Into an image with the same table: each pixel is the entry nearest to what its colour would be.
+// Resizes into an image with the same table: each pixel is the entry nearest to what its colour would be.
 Result resize_indexed(const PackedDib& image, PackedDib& to, bool bicubic) {
   PackedDib colours = image, resized = PackedDib::create(to.width(), to.height(), 24);
   if (!resized || dib_set_bit_count(colours, 24) != Result::Done) return Result::NoMemory;

@@ -1,10 +1,11 @@
-// How bright a colour is, 0 to 255. All sums are whole numbers: the luminance of a grey is that grey.
+// The brightness of a colour, 0 to 255, with three sets of weights. All sums are whole numbers: the luminance of a grey
+// is that grey.
 #pragma once
 #include <cstdint>
 
 namespace bitmap {
 
-// Of pictures that become grey, of thresholds and heights.
+// For pictures that become grey, for thresholds and heights.
 constexpr int luminance_in_hundredths(int blue, int green, int red) {
   return 30 * red + 59 * green + 11 * blue;
 }
@@ -15,12 +16,12 @@ constexpr int luminance(const uint8_t* bgr) {
   return luminance(bgr[0], bgr[1], bgr[2]);
 }
 
-// With the weights of television: of equalization, the line profile and the colour composite.
+// With the weights of television, for equalization, the line profile and the colour composite.
 constexpr int luma_in_thousandths(int blue, int green, int red) {
   return 299 * red + 587 * green + 114 * blue;
 }
 
-// Of the histogram, where red counts for more.
+// For the histogram, where red counts for more.
 constexpr int luminosity(int blue, int green, int red) {
   return (36 * red + 53 * green + 11 * blue) / 100;
 }

@@ -1,4 +1,4 @@
-// What the engine's files share: depths, colour tables, and mappings of all values at once.
+// Helpers of the engine's files: depths, colour tables, and mappings of all values at once.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -78,19 +78,19 @@ Result change_colours(PackedDib& image, const F& change) {
   return Result::Done;
 }
 
-// How often each value of blue, green and red occurs, in the pixels' own colours.
+// The number of pixels with each value of blue, green and red, in their own colours.
 using Counts = std::array<int64_t, 256>;
 std::array<Counts, 3> count_colours(const PackedDib& image);
-// How often each index occurs, at 1, 4 and 8 bits.
+// The number of pixels with each index, at 1, 4 and 8 bits.
 Counts count_indexes(const DibView& view);
 
-// Where a channel's stretch begins and ends: the smallest value with more than low_count samples up to it, or 0, and
-// the largest with no more than high_count, or 255.
+// The range of a channel's stretch: from the smallest value with more than low_count samples up to it, or 0, to the
+// largest with no more than high_count, or 255.
 struct Levels {
   int low, high;
 };
 Levels find_levels(const Counts& counts, int64_t low_count, int64_t high_count);
-// What lies below low becomes 0, above high 255; between them the full range.
+// Values below low become 0, those above high 255; the others are spread over the full range.
 inline uint8_t stretched(int value, Levels levels) {
   if (value < levels.low) return 0;
   if (value > levels.high) return 255;

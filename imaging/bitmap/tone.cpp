@@ -1,4 +1,4 @@
-// What stands under "Tone and colour" in engine.h.
+// The functions under "Tone and colour" in engine.h.
 #include <atomic>
 #include <bit>
 #include <cmath>

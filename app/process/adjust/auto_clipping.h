@@ -1,4 +1,4 @@
-// How much of the darkest and brightest samples Auto Level and Auto Contrast cut off, as the user has set it.
+// The share of the darkest and brightest samples that Auto Level and Auto Contrast cut off, as the user has set it.
 #pragma once
 #include "app/base/setting.h"
 

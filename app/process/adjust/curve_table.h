@@ -1,4 +1,4 @@
-// From the control points of a tone curve to its table.
+// The table of a tone curve, made from its control points.
 #pragma once
 #include <array>
 #include <cstdint>

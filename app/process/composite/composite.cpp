@@ -39,7 +39,7 @@ std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone) {
   return table;
 }
 
-// How much of the background shows, by the luminance of what lies over it.
+// The share of the background that shows, by the luminance of what lies over it.
 std::array<double, 256> background_weights() {
   std::array<double, 256> weights;
   for (int i = 0; i < 256; ++i) {

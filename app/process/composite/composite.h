@@ -10,7 +10,7 @@ struct CompositeTone {
   bool operator==(const CompositeTone&) const = default;
 };
 
-// What a channel has of its own, and the whole composite once more.
+// The tone and the shift of a channel, and those of the whole composite.
 struct CompositeAdjustment {
   CompositeTone tone;
   Point32 shift;  // whole pixels to the right and upwards

@@ -28,7 +28,7 @@ class CDialogNewDye : public ui::Dialog {
     rows->addRow(add_buttons());
     localise("IDD_DIALOG_NEW_DYE");
   }
-  // As a line of the file can hold it.
+  // The name as a line of the file can hold it.
   QString name() const { return name_->text().replace(QRegularExpression("[\\x00-\\x1f]"), " ").trimmed(); }
 
  private:

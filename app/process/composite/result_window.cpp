@@ -14,7 +14,7 @@ CScopeView* CompositeResult::show(PackedDib composite) {
     shown_ = view_->image();
     return view_;
   }
-  // What the user has made of the last one can be had back.
+  // An undo entry keeps what the user has made of the last one.
   const bool changed = !view_->image().shares_with(shown_);
   view_->ReplaceImage(made.image, changed ? lintavo_string("IDD_COLOR_COMPOSITE") : QString());
   shown_ = std::move(made.image);

@@ -1,11 +1,11 @@
-// What the rows of image commands share, whichever folder they stand in.
+// Helpers of image commands, whichever folder they stand in.
 #pragma once
 #include <QString>
 
 #include "app/base/shell.h"
 #include "app/imagewin/image_edit.h"
 
-// Of a command for every image that may be edited. With a condition: only when that holds too.
+// The state of a command for every image that may be edited. With a condition: only when that holds too.
 State image_command_state(const Context&, bool condition = true);
 
 // Tells the user when there was no memory, or the work has failed.

@@ -110,7 +110,7 @@ class CToolDlg : public PreviewDialog {
     }
   }
 
-  // With the opening values.
+  // Shows the opening values.
   void begin() {
     for (size_t i = 0; i < rows_.size(); ++i) {
       const QSignalBlocker quiet(rows_[i].slider);

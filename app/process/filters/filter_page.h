@@ -1,4 +1,4 @@
-// What the pages of the filter sheet share: values that live in the settings, and the controls that show them.
+// The base of the pages of the filter sheet: values that live in the settings, and the controls that show them.
 #pragma once
 #include <QBoxLayout>
 #include <QButtonGroup>

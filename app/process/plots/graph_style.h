@@ -1,4 +1,4 @@
-// What the graphs of all image dialogs have in common: channels, their colours on any background, smooth curves.
+// The style of the graphs in all image dialogs: channels, their colours on any background, smooth curves.
 #pragma once
 #include <QColor>
 #include <QPolygonF>
@@ -14,7 +14,7 @@ constexpr Channel kChannels[] = {kChannelAll, kChannelRed, kChannelGreen, kChann
 using LevelCounts = std::array<int64_t, 256>;
 using Histograms = std::array<LevelCounts, 4>;  // by Channel
 
-// Of axes, labels and the curve of all colours: black or white. Less opaque, of grids and frames.
+// The colour of axes, labels and the curve of all colours, black or white; less opaque, that of grids and frames.
 QColor ink_on(const QColor& background, float opacity = 1);
 QColor channel_colour(Channel, const QColor& background);
 

@@ -16,13 +16,14 @@ struct Relief {
   std::vector<uint8_t> heights;  // row by row
 };
 
-// How the relief is seen. The picture spans -1 to 1 both ways; a height h stands at h * scale / levels + offset.
+// The turn and the height of the relief. The picture spans -1 to 1 both ways; a height h stands at h * scale / levels +
+// offset.
 struct ReliefView {
   double x_rotation = -66.8, y_rotation = -303.3;  // degrees
   float scale = 1, offset = -0.5f;
 };
 
-// From the relief's space (y up) into a picture of this size.
+// The projection from the relief's space (y up) into a picture of this size.
 class ReliefProjection {
  public:
   struct Point {
@@ -38,5 +39,5 @@ class ReliefProjection {
   float sin_x_, cos_x_, sin_y_, cos_y_, half_width_, half_height_;
 };
 
-// With smooth edges, transparent around it. colours: one for each level. Null without memory.
+// A picture with smooth edges, transparent around the relief. colours: one for each level. Null without memory.
 QImage draw_relief(const Relief&, const ReliefView&, std::span<const ColorRef> colours, QSize size);
