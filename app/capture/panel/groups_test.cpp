@@ -140,7 +140,7 @@ TEST(ParameterGroups, OrderAndFiles) {
   for (const char* button : {"up", "down", "down", "down"}) control<QPushButton>(dialog, button)->click();
   EXPECT_EQ(names(dialog), "bca");
   EXPECT_EQ(with_file(dialog, "export", "good.pgt"), "");
-  EXPECT_TRUE(with_file(dialog, "export", "nowhere/good.pgt").contains("can't be saved"));
+  EXPECT_TRUE(with_file(dialog, "export", "nowhere/good.pgt").contains("can't be opened"));
   control<QPushButton>(dialog, "remove")->click();
 
   QFile::copy(folder.filePath("good.pgt"), folder.filePath("short.pgt"));

@@ -103,9 +103,8 @@ void CPgtManagementDlg::import_file() {
 
 void CPgtManagementDlg::export_file() {
   const auto file = ui::choose_file(this, {.kind = ui::FileQuestion::Save, .filter = lintavo_string("ids_pgt_filter")});
-  std::string error;
-  if (file && !platform::write_file(file.path().toStdString(), pgt_build_blob(records_, product_), &error))
-    ui::ask(this, format_text(lintavo_string("ids_savefilefail1"), file.path(), error), ui::Ask::Error);
+  if (file && !platform::write_file(file.path().toStdString(), pgt_build_blob(records_, product_)))
+    tell_pgt_error(this, kPgtNoFile);
 }
 
 }  // namespace panel
