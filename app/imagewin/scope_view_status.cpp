@@ -22,7 +22,7 @@ void CScopeView::renew_cursor() {
 void CScopeView::update_status() {
   if (!has_shell() || shell().active_view() != this || !(d->kind & (Image | Ser))) return;
   const QSize size = picture_size();
-  shell().set_status(StatusPane::Source, has_file() ? d->path : lintavo_string("ids_no_file"));
+  shell().set_status(StatusPane::Source, d->path);
   shell().set_status(
       StatusPane::Size,
       size.isEmpty() ? QString() : format_text("%u %s %u", size.width(), lintavo_string("ids_mul"), size.height()));
