@@ -22,15 +22,17 @@ size_t layer_bytes(const CScopeView& view) {
   return g_astro_mode ? 0 : view.save_layers().size();
 }
 
-// After a save: an image window takes the file as its own, and what was written is no longer modified.
-void take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
-  if (!(result & kImageWritten)) return;
+// After a save. False: it failed; else an image window takes the file as its own, and what was written is no longer
+// modified.
+bool take_result(CScopeView& view, int result, const QString& path, ContainerVariant container) {
+  if (!(result & kImageWritten)) return false;
   if (view.kind() == Image) {
     if (format_of(path) == kFormatContainer) view.set_container_variant(container);
     view.set_path(path);
   }
   file_replaced(path);
   view.set_saved(true, result & kLayersKept);
+  return true;
 }
 
 // Its own file may hold somebody else's newer picture.
@@ -122,8 +124,7 @@ int SaveImageAs(CScopeView& view, TakenPicture file, const QString& path, const 
 
 static bool save_taken(CScopeView& view, TakenPicture taken, const QString& path) {
   const int result = SaveImageAs(view, std::move(taken), path, view_save_options(view));
-  take_result(view, result, path, view.container_variant());
-  return result & kImageWritten;
+  return result & kWantContainer ? save_view_as(view) : take_result(view, result, path, view.container_variant());
 }
 
 bool SaveWithOptions(CScopeView& view, const QString& path) {
@@ -135,11 +136,7 @@ bool save_view(CScopeView& view) {
   if (!view.finish_parts()) return false;
   // An unchanged file gains nothing, and a JPEG would lose.
   if (!view.modified() && !view.file_changed() && QFileInfo::exists(view.path())) return true;
-  if (!may_replace(view)) return false;
-  const int result = SaveImageAs(view, take_picture(view), view.path(), view_save_options(view));
-  if (result & kWantContainer) return save_view_as(view);
-  take_result(view, result, view.path(), view.container_variant());
-  return result & kImageWritten;
+  return may_replace(view) && save_taken(view, take_picture(view), view.path());
 }
 
 // A type that can be written stays, unless it can't keep the layers.
@@ -178,8 +175,7 @@ bool save_view_as(CScopeView& view) {
       proposed = with_extension(path, format_extension(kFormatContainer));
       continue;
     }
-    take_result(view, result, path, dialog.options().container);
-    return result & kImageWritten;
+    return take_result(view, result, path, dialog.options().container);
   }
 }
 
