@@ -19,7 +19,7 @@ namespace {
 constexpr int kWait = 3000;
 constexpr qint64 kMostBytes = 16 << 20;  // of all paths that one start may bring
 
-// Where the windows show. On X without the screen: ":0" and ":0.0" are one desktop.
+// The display of the windows. On X without the screen: ":0" and ":0.0" are one desktop.
 QString display() {
   const QString wayland = qEnvironmentVariable("WAYLAND_DISPLAY");
   return wayland.isEmpty() ? qEnvironmentVariable("DISPLAY").remove(QRegularExpression("\\.\\d+$")) : wayland;

@@ -32,7 +32,7 @@
 
 namespace {
 
-// Where panes stand at the first start: those of one side share it as tabs.
+// The places of panes at the first start: those of one side share it as tabs.
 constexpr struct {
   Dock id;
   Qt::DockWidgetArea area;

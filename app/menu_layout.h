@@ -1,6 +1,5 @@
-// Where commands stand in the menu bar and the tool bars, for both modes. What they are called, do and when they are
-// enabled stands in the modules. A command without a row in any module does not show; neither does a popup without
-// entries.
+// The places of commands in the menu bar and the tool bars, for both modes. Their texts, work and states stand in the
+// modules. A command without a row in any module does not show; neither does a popup without entries.
 #pragma once
 #include <cstdint>
 #include <span>

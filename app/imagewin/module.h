@@ -1,4 +1,4 @@
-// What the image windows give to the application.
+// The commands, pages, dock and view parts of the image windows.
 #pragma once
 #include "app/base/shell.h"
 

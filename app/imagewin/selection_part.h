@@ -16,7 +16,7 @@ class SelectionPart : public ViewPart {
  private:
   ViewHost& host_;
   RectTracker tracker_;
-  std::optional<QRectF> before_;  // what a broken-off drag gives back
+  std::optional<QRectF> before_;  // the rectangle before a drag that may break off
   QPointF pressed_;               // in the view
   bool fresh_ = false;            // a new rectangle, not an old one moved
 };

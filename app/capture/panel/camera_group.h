@@ -1,4 +1,4 @@
-// What the camera pane asks of each of its groups. Main thread only.
+// The base class of the camera pane's groups. Main thread only.
 #pragma once
 #include "app/capture/live_host.h"
 #include "app/capture/panel/camera_port.h"

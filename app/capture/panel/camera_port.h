@@ -73,7 +73,7 @@ struct Info {
   Scale scale = Scale::Linear;
 };
 
-// What the lists of sizes show.
+// The lists of sizes, and their chosen entries.
 struct Sizes {
   std::vector<DovrinCapability> live, still;
   int live_index = -1, still_index = -1;  // the chosen entries

@@ -1,5 +1,5 @@
-// What the first group of the pane has for every camera: Snap and Record, the size of the live picture, and the format
-// of snaps.
+// The first group of the pane, as far as it is the same for every camera: Snap and Record, the size of the live
+// picture, and the format of snaps.
 #pragma once
 #include "app/base/setting.h"
 #include "app/capture/panel/camera_group.h"

@@ -7,7 +7,7 @@
 namespace panel {
 namespace {
 
-// What both families share. Their automatic modes report nothing, so the values are polled.
+// The base of both families. Their automatic modes report nothing, so the values are polled.
 class ItemPort : public VideoPort {
  public:
   using VideoPort::VideoPort;
@@ -31,7 +31,7 @@ class ItemPort : public VideoPort {
     read(p, v);
     return v[0];
   }
-  // What an automatic mode chose last shows at once: after its end nobody asks for it.
+  // Shows at once the values that an automatic mode chose last: after its end nobody asks for them.
   void wrote(P p) {
     if (p == P::FlipH || p == P::FlipV) live_host().flipped();
     if (p == P::WbAuto || p == P::WbOnePush) {

@@ -27,7 +27,7 @@ enum class Kind : uint8_t {
   Title,      // text over the radio buttons below it
   Note,       // text in several lines
 };
-// What stands around a slider.
+// The texts around a slider.
 enum class Texts : uint8_t {
   Value,  // its label and its value
   LowHigh,

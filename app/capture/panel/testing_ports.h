@@ -1,4 +1,4 @@
-// What the tests of the camera pane share.
+// Fakes and helpers for the tests of the camera pane.
 #pragma once
 #include <QAbstractSlider>
 #include <QComboBox>

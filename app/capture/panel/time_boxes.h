@@ -19,7 +19,7 @@ class TimeBoxes final : public ui::Form {
  public:
   TimeBoxes(bool with_hours, QWidget* parent);
 
-  // What the camera can expose, in microseconds. Boxes for more than that stay empty.
+  // The range of the camera's exposure times, in microseconds. Boxes for more than that stay empty.
   void set_range(uint32_t minimum, uint32_t maximum);
   void set_time(uint32_t);
   // Nothing: no time, or none of the range; unless quiet the user has been told then.

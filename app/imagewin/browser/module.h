@@ -1,4 +1,4 @@
-// What the thumbnail browser, the gallery and the mosaic page give to the application.
+// The commands and the dock of the thumbnail browser, the gallery and the mosaic page.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,4 +1,4 @@
-// An open image on less room than it takes.
+// Small copies of open images.
 #pragma once
 #include <QImage>
 #include <QSizeF>

@@ -32,7 +32,7 @@ class ThumbCache {
   ThumbCache(const ThumbCache&) = delete;
   ThumbCache& operator=(const ThumbCache&) = delete;
 
-  // What window `to` holds, in its order; takes the place of all that was asked before.
+  // The files that window `to` shows, in its order; they take the place of all that was asked before.
   void set_files(platform::WindowId to, std::vector<ThumbFile> files);
   // Places in that list whose pictures the window lacks, most urgent first.
   void need(std::vector<size_t> places);
