@@ -219,9 +219,10 @@ TEST(RawImages, OverrunNoBufferForBytes) {
     Zentrix_get_Size(c.camera, &width, &height);
     std::vector<uint8_t> room(static_cast<size_t>(width * height * 2));
     for (const auto& [bits, fits] : {std::pair{8, !high}, {12, true}, {16, true}}) {
-      HRESULT result = E_FAIL;
-      while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE))
+      HRESULT result;
+      do {  // an image that was refused waits on, and has no further event
         result = Zentrix_PullImage(c.camera, room.data(), bits, nullptr, nullptr);
+      } while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE));
       EXPECT_EQ(result, fits ? S_OK : E_INVALIDARG) << high << ": " << bits;
     }
   }
