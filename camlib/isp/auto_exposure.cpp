@@ -45,7 +45,8 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
                            p.params.camera_color ? raw.sums : std::span<const uint8_t>{}, added);
 }
 
-// Of the raw frame. Where samples are added up, black levels take off a multiple: that comes on top.
+// The brightness that the raw frame shall have. Where samples are added up, black levels take off a multiple, which
+// comes on top.
 int64_t target_of(const IspPipeline& p, const IspState& s, int added) {
   const bool black = added > 1 && (s.settings.process_flags & kIspBlackBalance);
   const int lost = black ? black_levels(p, s, added)[1] >> (p.depth - 8) : 0;
