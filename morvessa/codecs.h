@@ -13,7 +13,7 @@ namespace morvessa {
 
 using Bytes = std::vector<uint8_t>;
 
-// What a caller wants of a file besides the whole picture.
+// The part of a file that a caller wants; else the whole picture.
 struct Want {
   ImageShape* shape = nullptr;  // only this, no pixels
   int side = 0;                 // above 0: a smaller picture will do when its longer side has this many pixels or more

@@ -8,7 +8,7 @@
 namespace morvessa {
 namespace {
 
-// What the samples' colours are.
+// The colours of the samples.
 void describe_mosaic(TagDirectory& main, std::string_view pattern, const CaptureInfo& info) {
   uint8_t cell[4];
   for (size_t i = 0; i < 4; ++i) cell[i] = static_cast<uint8_t>(std::string_view("RGB").find(pattern[i]));
@@ -23,7 +23,7 @@ void describe_mosaic(TagDirectory& main, std::string_view pattern, const Capture
                              {557, 10000},
                              {-2040, 10000},
                              {10570, 10000}});
-  // What a neutral grey looks like to the sensor.
+  // A neutral grey as the sensor sees it.
   const auto seen = [](float gain) {
     return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
   };

@@ -1,4 +1,4 @@
-// What is known about the taking of a picture, as TIFF, DNG and the EXIF blocks of JPEG and PNG tell it.
+// Capture information in TIFF, DNG and the EXIF blocks of JPEG and PNG.
 #pragma once
 #include "morvessa/tag_directory.h"
 
@@ -24,8 +24,8 @@ struct Tags {
   TagDirectory main, exif, gps;
   bool whole = true;  // false: there is more than could be read
 };
-Tags read_all_tags(std::span<const uint8_t> file,
-                   uint32_t at = 0);  // at: where the main directory stands; 0: the first
+// at: the place of the main directory; 0: the first
+Tags read_all_tags(std::span<const uint8_t> file, uint32_t at = 0);
 CaptureInfo info_of(const Tags&);
 
 }  // namespace morvessa

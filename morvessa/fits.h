@@ -1,4 +1,4 @@
-// What reader and writer of FITS files share.
+// Sizes, words and numbers of FITS headers, for reader and writer.
 #pragma once
 #include <algorithm>
 #include <cstddef>
@@ -16,7 +16,7 @@ inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
 inline constexpr std::string_view kPercent = " / percent";  // behind a gain
 
-// What stands in a card behind "= ", up to the comment.
+// The number in a card, from the text behind "= ".
 inline std::optional<double> fits_number(std::string_view value) {
   std::string plain(value.substr(0, value.find('/')));
   std::ranges::replace(plain, 'D', 'E');

@@ -41,7 +41,7 @@ class Keys {
     }
     return false;
   }
-  // What stands behind "= ", with its comment.
+  // The text behind "= ", with its comment.
   std::string_view card(std::string_view name) const {
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
       const std::string_view card = cards_.substr(at, kFitsCard);

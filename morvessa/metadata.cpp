@@ -1,4 +1,4 @@
-// Which capture information users want in their files, and coordinates as they type them.
+// The capture information that users want in their files, and coordinates as they type them.
 #include <algorithm>
 #include <string>
 

@@ -24,7 +24,7 @@ bool set_upright(PackedDib& image, int orientation);
 constexpr bool on_its_side(int orientation) {
   return orientation >= 5;  // width and height change places
 }
-// Where the pixels of an upright picture lie in one of this orientation; all count from the top.
+// The places of an upright picture's pixels in one of this orientation; all count from the top.
 struct Upright {
   Upright(const DibView& lying, int orientation)
       : sideways(on_its_side(orientation)),
@@ -45,7 +45,7 @@ void upright_row(const DibView& frame, int orientation, int y, uint8_t* to);
 // The longer side gets `side` pixels by averaging, smaller pictures keep their size; 24 bits. Null: no memory.
 PackedDib reduce(const PackedDib& image, int side);
 
-// What a mosaic of this pattern and size becomes: 24 bits when it can be turned into colours, else 8.
+// The depth of a picture made of this mosaic: 24 bits when it can be turned into colours, else 8.
 int mosaic_bits(uint32_t fourcc, int width, int height);
 // For the samples of a file: a raw frame when it can be turned into colours, else a grey picture. Null: no memory.
 PackedDib sample_frame(uint32_t fourcc, int width, int height, int depth);

@@ -21,8 +21,8 @@ float from_ordered(uint32_t number) {
   return std::bit_cast<float>(number ^ (number >> 31 ? 0x80000000 : 0xFFFFFFFF));
 }
 
-// How many finite samples there are for each value of 16 bits of their order: the upper ones, or the lower ones of
-// those samples whose upper ones are `upper`.
+// The number of finite samples for each value of 16 bits of their order: the upper ones, or the lower ones of those
+// samples whose upper ones are `upper`.
 std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
   constexpr size_t kPiece = 1 << 20;
   std::vector<uint64_t> all(65536);

@@ -44,7 +44,7 @@ bool is_deep(const SampleForm& l) {
          (l.bits > 8 || l.format == SAMPLEFORMAT_INT || (l.bits == 8 && l.planes == PLANARCONFIG_SEPARATE));
 }
 
-// What the sample behind the colours is: an opacity of either kind, or unspecified.
+// The kind of the sample behind the colours: an opacity of either kind, or unspecified.
 uint16_t alpha_kind(TIFF* tiff, const SampleForm& l) {
   uint16_t extras = 0, *kinds = nullptr;
   TIFFGetField(tiff, TIFFTAG_EXTRASAMPLES, &extras, &kinds);

@@ -1,4 +1,4 @@
-// How the work of a function that changes an image has ended, and the type of all such functions.
+// The result of a function that changes an image, and the type of all such functions.
 #pragma once
 #include <functional>
 

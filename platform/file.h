@@ -10,7 +10,7 @@
 
 namespace platform {
 
-// What an errno means, for the user: the system's words, unless the installed function gives others (empty: none).
+// An errno in words for the user: the system's, unless the installed function gives others (empty: none).
 std::string error_text(int code);
 void set_error_texts(std::string (*text)(int code));
 

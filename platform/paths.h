@@ -1,4 +1,4 @@
-// Where the suite's files are.
+// The places of the suite's files, and their names.
 #pragma once
 #include <string>
 #include <string_view>

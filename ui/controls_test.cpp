@@ -73,7 +73,7 @@ TEST(RowList, HasItsKeysAndCopiesRows) {
   auto* const list = new ui::RowList;
   window.setCentralWidget(list);
   int commands = 0, deletes = 0;
-  for (const char* keys : {"Del", "Ctrl+C", "D", "Shift+D", "F5"})
+  for (const char* keys : {"Del", "Ctrl+C", "Shift+D", "F5"})
     window.menuBar()->addAction("x", QKeySequence(keys), [&] { ++commands; });
   QObject::connect(list, &ui::RowList::delete_pressed, [&] { ++deletes; });
   list->set_columns({"Name", "Hidden", "Text"});

@@ -7,7 +7,7 @@
 
 namespace ui {
 
-// Whoever has the levels. Arrays go by channel: 0 blue, 1 green, 2 red, 3 grey; values 0..255.
+// The owner of the levels. Arrays go by channel: 0 blue, 1 green, 2 red, 3 grey; values 0..255.
 class IHistogramGraph {
  public:
   virtual ~IHistogramGraph() = default;

@@ -16,9 +16,7 @@ class KeyKeeper : public QObject {
   bool eventFilter(QObject* list, QEvent* event) override {
     if (event->type() != QEvent::ShortcutOverride) return QObject::eventFilter(list, event);
     auto* const key = static_cast<QKeyEvent*>(event);
-    const bool letter = !(key->modifiers() & ~Qt::KeypadModifier) && !key->text().isEmpty() && key->text()[0].isPrint();
-    if (letter || key->matches(QKeySequence::Copy) || key->matches(QKeySequence::SelectAll) ||
-        key->key() == Qt::Key_Delete)
+    if (key->matches(QKeySequence::Copy) || key->matches(QKeySequence::SelectAll) || key->key() == Qt::Key_Delete)
       event->accept();
     return false;
   }

@@ -7,8 +7,8 @@ class QKeyEvent;
 
 namespace ui {
 
-// Gives a focused list its keys. Without it the shortcuts of the main menu win: Delete deletes a shape, Ctrl+C copies
-// the image, and a capital letter that should find a row starts a command. RowList has it built in.
+// Gives a focused list its keys. Without it the shortcuts of the main menu win: Delete deletes a shape, and Ctrl+C
+// copies the image. RowList has it built in.
 void keep_keys(QAbstractItemView* list);
 // Rows of text alone would stand too close to hit one. RowList has this built in, too.
 void spread_rows(QAbstractItemView* list);

@@ -12,7 +12,7 @@
 namespace ui {
 namespace {
 
-// Which pixels of the image lie under each zoomed pixel along one axis, and with what weight.
+// The image's pixels under each zoomed pixel along one axis, and their weights.
 struct Taps {
   std::vector<int> first, count;
   std::vector<int> weights;  // `most` for each zoomed pixel, together exactly `whole`

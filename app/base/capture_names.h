@@ -1,4 +1,4 @@
-// Where captured images and recordings go, and what they are called. User-interface thread only.
+// Folders and names of captured images and recordings. User-interface thread only.
 #pragma once
 #include <QDateTime>
 #include <QSize>

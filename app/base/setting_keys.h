@@ -58,5 +58,5 @@ inline constexpr Setting<bool> kAstroLimitOn{"Autoastro", "bAutoastroTimes", tru
 inline constexpr Setting<int> kAstroTimes{"Autoastro", "AutoastroTimes", 100, 1, 99999, kAsUnsigned};
 inline constexpr Setting<int> kAstroInterval{"Autoastro", "AutoastroInteval", 6, 1, 3600, kAsUnsigned};  // seconds
 
-// Which data go into saved files: this section's names are those of metadata_keys().
+// The section of the data that go into saved files: its names are those of metadata_keys().
 inline constexpr char kMetadataSection[] = "Metadata";

@@ -162,7 +162,7 @@ class SheetJob final : public ui::Job {
   // The rows that it takes, an empty one included.
   lxw_row_t insert(lxw_worksheet* page, lxw_row_t top, PackedDib picture) {
     const double height = picture.height() * kPointsPerPixel;
-    if (picture.resolution() != Point32{}) picture.set_resolution({});
+    picture.set_resolution({});
     std::string error;
     const morvessa::Bytes png = morvessa::encode_png({.image = std::move(picture)}, {}, error);
     if (png.empty()) throw std::bad_alloc();
