@@ -148,7 +148,7 @@ class CameraStream {
   bool would_wait_for_itself() const;
   int capture_still(const StillRequest&);  // GrabResult
 
-  // ---- How an image was taken
+  // ---- Exposure, gain and scale of an image
   Taken taken(const Exposed&, uint32_t index, int binning);
   int16_t recent_temperature();
   void tell(const Taken&) const;  // frame_info on this thread

@@ -116,7 +116,7 @@ void copy_picture(const Picture& from, bool mono, void* to, int bits, int pitch)
   });
 }
 
-// ---- Those of a stream
+// ---- Images of a stream
 
 void CameraStream::drop_old_pictures() {
   if (!settings.newest || helper_.IsTriggerMode()) return;

@@ -1,4 +1,4 @@
-// From a raw frame to what the caller gets.
+// Delivery of a frame, from the raw samples to the caller's image.
 #include <algorithm>
 #include <cstring>
 
@@ -47,7 +47,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   return f;
 }
 
-// ---- What comes out: a picture in the chosen format, turned; or the samples as they are.
+// ---- The image: a picture in the chosen format, turned; or the samples as they are.
 
 Picture CameraStream::shape(Point32 size, Point32 sent, bool high_depth) const {
   Picture p;

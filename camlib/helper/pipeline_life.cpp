@@ -116,7 +116,7 @@ void PLHlperBase::put_SharedTexture(const std::optional<OclTarget>& target) {
   texture_ = target;
 }
 
-// ---- What is set from outside and must reach each new pipeline
+// ---- Settings from outside, which must reach each new pipeline
 
 void PLHlperBase::ApplyInitialWBGains() {
   std::array<uint16_t, 3> gains;
@@ -195,7 +195,7 @@ void PLHlperBase::put_RawHistogram(bool on) {
   isp_put_raw_histogram(pipeline().get(), on);
 }
 
-// ---- What the pipeline tells
+// ---- Notifications of the pipeline
 
 void PLHlperBase::on_temp_tint(int temperature, int tint) {
   if (callback_) callback_->OnTempTint(temperature, tint);

@@ -381,7 +381,7 @@ void PLHlperBase::SendRectsToIsp() {
   send_rect_to_isp(IspArea::Exposure);
 }
 
-// ---- What the model is
+// ---- Identity of the model
 
 uint32_t PLHlperBase::GetRawFourCC(int x, int y) const {
   if (has(ZENTRIX_FLAG_MONO)) return make_fourcc('Y', 'Y', 'Y', 'Y');

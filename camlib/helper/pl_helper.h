@@ -195,7 +195,7 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   // Sends everything but a changed depth or rotation: those need a restart, with put_HighBitDepth(IsHighBitDepth()).
   int ApplyGroupRecord(uint32_t index);
 
-  // ---- What the model is, and what the camera says about itself
+  // ---- Identity of model and camera
   const std::string& serial_number() const { return serial_; }  // 31 characters; after Open. Empty: not known
   uint32_t GetRawFourCC(int x, int y) const;                    // of a raw frame that starts there; "YYYY": monochrome
   HRESULT get_PixelSize(uint32_t index, float* x, float* y) const;

@@ -256,11 +256,11 @@ struct IZentrixInternal : IUnknown {
   // The exposure that is kept for trigger mode (1) and for video (0).
   virtual HRESULT put_ModeExpoTime(int trigger, uint32_t microseconds) = 0;
   virtual HRESULT get_ModeExpoTime(int trigger, uint32_t* microseconds) = 0;
-  // Of the image that the calling thread got last: the one that its callback brings, or that it pulled. E_UNEXPECTED:
-  // none, or another camera's.
+  // Facts of the image that the calling thread got last: the one that its callback brings, or that it pulled.
+  // E_UNEXPECTED: none, or another camera's.
   virtual HRESULT get_FrameInfo(ZentrixFrameInfo* info) = 0;
-  // Inside the buffer callback, for a live image: it comes as with ZENTRIX_RGB48, and there is room for that. S_FALSE:
-  // its samples have 8 bits, and it comes in the chosen format.
+  // Asks for ZENTRIX_RGB48, inside the buffer callback and for that live image, which has room for it. S_FALSE: its
+  // samples have 8 bits, and it comes in the chosen format.
   virtual HRESULT WantDeep() = 0;
 
  protected:

@@ -162,7 +162,7 @@ enum ZentrixTrigger ZENTRIX_UINT32 {
   ZENTRIX_TRIGGER_EXTERNAL = 2,  // by the camera's input
 };
 
-enum ZentrixMains ZENTRIX_UINT32 {  // what the lamp runs on
+enum ZentrixMains ZENTRIX_UINT32 {  // the current of the lamp
   ZENTRIX_MAINS_60HZ = 0,
   ZENTRIX_MAINS_50HZ = 1,
   ZENTRIX_MAINS_DIRECT = 2,
@@ -237,7 +237,8 @@ typedef struct ZentrixDevice {  // the first one that fits is taken
   uint32_t vendor;              // PCI vendor id, or ZENTRIX_VENDOR_ANY
   uint32_t types;               // one or more of ZentrixDeviceType
 } ZentrixDevice;
-// Of the live size, or E_INVALIDARG. Its first row is the top of the picture; a region starts at its corner.
+// The caller's picture: of the live size, or E_INVALIDARG. Its first row is the top of the picture; a region starts at
+// its corner.
 typedef struct ZentrixTexture {
   int32_t width, height;
   int32_t pitch;  // bytes from row to row: a multiple of 4, at least 4 * width

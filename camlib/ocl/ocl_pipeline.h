@@ -40,7 +40,7 @@ class OclPipeline {
 
   // Draws one frame and returns when the caller's memory holds it. False: it doesn't.
   bool Run(size_t buffer, const OclParameters&);
-  // Of the last run that asked for them
+  // Statistics of the last run that asked for them
   OclSums sums() const;
   std::span<const uint32_t> counts() const;
 

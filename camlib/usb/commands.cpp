@@ -259,7 +259,7 @@ HRESULT CEzusbCmos::ReadFpgaVersion(char version[16]) {
   return S_OK;
 }
 
-// ---- For what the camera sends
+// ---- Received frames
 
 size_t crop_frame_in_place(std::span<uint8_t> frame, int width, int height, const RawRect& part, int sample_bytes,
                            size_t trailing) {

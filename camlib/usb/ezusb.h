@@ -200,7 +200,7 @@ class CEzusbCmos : public CEzusb {
   using CEzusb::CEzusb;
   bool bFX2WriteSensor(uint16_t reg, uint16_t value);
   bool ReadSensor(uint16_t reg, uint16_t* value);  // plain
-  // Of cameras with an FPGA
+  // Only for cameras with an FPGA
   bool bFX3ReadSonyI2C(uint16_t reg, uint16_t* value);  // FPGA or sensor
   HRESULT ReadFpgaVersion(char version[16]);            // "1.2"
 
