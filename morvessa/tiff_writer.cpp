@@ -76,8 +76,7 @@ void describe_picture(const DibView& from, bool grey, TagDirectory& main) {
   if (from.table && !grey) main.shorts(320, table);
 }
 
-// Pixels of a metre as TIFF has them. Programs that measure take the scale from here, so it goes before the dots per
-// inch for paper.
+// As resolution_to_write(), with the decimals of the scale.
 void describe_scale(const ImageFile& file, TagDirectory& main) {
   const Point32 dots = file.image.resolution();
   const bool scaled = file.calibration >= 1 && file.calibration < 4e11;
