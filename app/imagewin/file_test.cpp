@@ -157,6 +157,12 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_TRUE(save_view(view));
   EXPECT_EQ(read(path("a.zqf")).image.view().rows[0], 60);
   EXPECT_EQ(answers.file_questions.size(), 4u);
+  // A file that can't keep the measurements becomes a .zqf on request.
+  answers.boxes = {Answer::No, Answer::Yes};
+  EXPECT_TRUE(SaveWithOptions(view, path("b.bmp")));
+  layers(view).bytes = 10;
+  EXPECT_FALSE(save_view(view));  // cancelled
+  EXPECT_EQ(answers.file_questions.back().start, path("b.zqf"));
 }
 
 TEST_F(FileTest, a_batch_puts_measurements_beside_a_file_that_cannot_keep_them) {

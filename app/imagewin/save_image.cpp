@@ -2,7 +2,6 @@
 
 #include <QDateTime>
 #include <QFileInfo>
-#include <utility>
 
 #include "app/base/app_state.h"
 #include "app/base/capture_names.h"
@@ -122,9 +121,27 @@ int SaveImageAs(CScopeView& view, TakenPicture file, const QString& path, const 
   return 0;
 }
 
-static bool save_taken(CScopeView& view, TakenPicture taken, const QString& path) {
-  const int result = SaveImageAs(view, std::move(taken), path, view_save_options(view));
-  return result & kWantContainer ? save_view_as(view) : take_result(view, result, path, view.container_variant());
+static QString in_container(const QString& path) {
+  return with_extension(path, format_extension(kFormatContainer));
+}
+
+// Asks for the file, with this name to begin with.
+static bool save_as(CScopeView& view, const TakenPicture& taken, QString proposed) {
+  const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
+  for (;;) {
+    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title);
+    if (!dialog.exec()) return false;
+    const QString path = dialog.path();
+    const int result = SaveImageAs(view, taken, path, dialog.options());
+    if (!(result & kWantContainer)) return take_result(view, result, path, dialog.options().container);
+    proposed = in_container(path);  // the dialog asks again before it replaces a file
+  }
+}
+
+static bool save_taken(CScopeView& view, const TakenPicture& taken, const QString& path) {
+  const int result = SaveImageAs(view, taken, path, view_save_options(view));
+  if (result & kWantContainer) return save_as(view, taken, in_container(path));
+  return take_result(view, result, path, view.container_variant());
 }
 
 bool SaveWithOptions(CScopeView& view, const QString& path) {
@@ -165,18 +182,7 @@ bool save_view_as(CScopeView& view) {
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + save_extension(view, image))).fileName();
   }
-  const QString title = view.file_holds_more() ? lintavo_string("ids_save_copy") : QString();
-  for (;;) {
-    CSaveDlg dialog(&view, proposed, view_save_options(view), {}, title);
-    if (!dialog.exec()) return false;
-    const QString path = dialog.path();
-    const int result = SaveImageAs(view, taken, path, dialog.options());
-    if (result & kWantContainer) {  // the same name, and the dialog asks again before it replaces a file
-      proposed = with_extension(path, format_extension(kFormatContainer));
-      continue;
-    }
-    return take_result(view, result, path, dialog.options().container);
-  }
+  return save_as(view, taken, proposed);
 }
 
 ImageToName image_to_name(const CScopeView& view, const CaptureInfo& info) {
