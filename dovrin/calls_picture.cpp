@@ -29,8 +29,8 @@ PackedDib copy_raw(const Frame& frame) {
 }
 
 // The still, else the current frame or the stack that is shown in its place.
-struct Taken {
-  Taken(Session* s, bool still, DovrinFormat format = kFormatRgb) {
+struct Current {
+  Current(Session* s, bool still, DovrinFormat format = kFormatRgb) {
     if (s) frame = s->current(still);
     if (s && !still && (format == kFormatRgb || format == kFormatBare)) stack = s->picture.stack();
     if (stack.image) {
@@ -94,7 +94,7 @@ bool dovrin_can_grabber(DovrinHandle h, DovrinFormat format) {
 PackedDib dovrin_grabber(DovrinHandle h, DovrinFormat format, bool still, const QRect& area, const QRectF& live,
                          DovrinFacts* facts) {
   Session* const s = session(h);
-  const Taken taken(s, still, format);
+  const Current taken(s, still, format);
   if (!taken.rows.rows) return {};
   if (facts) *facts = taken.facts;
   if (format == kFormatRaw) return taken.frame ? copy_raw(*taken.frame) : PackedDib();
@@ -114,7 +114,7 @@ uint32_t dovrin_frame_number(DovrinHandle h) {
   return frame ? frame->number : 0;
 }
 std::optional<DovrinFacts> dovrin_facts(DovrinHandle h, bool still) {
-  const Taken taken(session(h), still);
+  const Current taken(session(h), still);
   return taken.rows.rows ? std::optional(taken.facts) : std::nullopt;
 }
 DovrinFacts dovrin_film_facts(const QString& path, QSize pictures) {
@@ -139,13 +139,13 @@ QSize dovrin_still_size(DovrinHandle h) {
   return frame ? QSize(frame->width, frame->height) : QSize();
 }
 std::optional<ColorRef> dovrin_get_pixel(DovrinHandle h, int x, int y) {
-  const Taken taken(session(h), false);
+  const Current taken(session(h), false);
   if (!taken.whole().contains(x, y)) return std::nullopt;
   const uint8_t* const p = taken.rows.row(taken.rows.height - 1 - y) + 3 * static_cast<size_t>(x);
   return make_color(p[2], p[1], p[0]);
 }
 std::optional<DovrinMean> dovrin_get_mean(DovrinHandle h, const QRect& area) {
-  const Taken taken(session(h), false);
+  const Current taken(session(h), false);
   if (area.isEmpty() || taken.whole().isEmpty() || !taken.whole().contains(area)) return std::nullopt;
   uint64_t blue = 0, green = 0, red = 0;
   for (int y = area.top(); y <= area.bottom(); ++y) {

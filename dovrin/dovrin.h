@@ -173,7 +173,6 @@ QSize dovrin_video_size(DovrinHandle);
 QSize dovrin_stillimage_size(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_capability(DovrinHandle);
 std::vector<DovrinCapability> dovrin_get_stillimage_capability(DovrinHandle);
-// The largest size.
 QSize dovrin_largest(const std::vector<DovrinCapability>&);
 // size: index (camera) or height << 16 | width (video device). A still size can be read at once; a live one comes with
 // UM_VIDEO_SIZE_CHANGED, and ends a pause.

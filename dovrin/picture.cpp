@@ -36,10 +36,10 @@ void Picture::put(FramePtr frame) {
 void Picture::put(Stack stack) {
   if (stack.image && stack.image.bits() == 24) take({nullptr, std::move(stack)});
 }
-void Picture::take(Source source) {
+void Picture::take(Newest picture) {
   {
     const platform::Lock guard(lock_);
-    std::swap(newest_, source);  // the former one is given back outside the lock
+    std::swap(newest_, picture);  // the former one is given back outside the lock
     fresh_ = true;
   }
   changed_.notify_one();
@@ -73,16 +73,16 @@ void Picture::run() {
     while (!stop_ && !moved_ && !(fresh_ && looked_at_)) changed_.wait(lock);
     if (stop_) return;
     fresh_ = moved_ = looked_at_ = false;
-    const Source source = newest_;
+    const Newest newest = newest_;
     const View view = view_;
     const bool measure = measure_;
     int free = 0;
     while (free == shown_ || free == painting_) ++free;
     lock.unlock();
-    const DibView from = source.view();
+    const DibView from = newest.view();
     if (from.rows) {
       if (!view.part.isEmpty()) scale(from, view, scaled_[free]);
-      scaled_[free].taken = (source.frame ? source.frame->facts : source.stack.facts).began;
+      scaled_[free].taken = (newest.frame ? newest.frame->facts : newest.stack.facts).began;
       if (measure) measure_clarity(from);
     }
     lock.lock();

@@ -38,7 +38,7 @@ class Picture {
   std::atomic<double> clarity = 0;
 
  private:
-  struct Source {  // one of the two
+  struct Newest {  // one of the two
     FramePtr frame;
     Stack stack;
     DibView view() const { return frame ? frame->view() : stack.image ? stack.image.view() : DibView{}; }
@@ -54,7 +54,7 @@ class Picture {
     QRect covers;  // part, as far as there is a picture
     std::chrono::system_clock::time_point taken;
   };
-  void take(Source source);
+  void take(Newest picture);
   void run();
   static void scale(const DibView& from, const View& view, Scaled& to);
   void measure_clarity(const DibView& picture);
@@ -65,7 +65,7 @@ class Picture {
 
   mutable platform::Mutex lock_;
   platform::Condition changed_;
-  Source newest_ GUARDED_BY(lock_);
+  Newest newest_ GUARDED_BY(lock_);
   View view_ GUARDED_BY(lock_);
   bool fresh_ GUARDED_BY(lock_) = false, looked_at_ GUARDED_BY(lock_) = true;
   bool moved_ GUARDED_BY(lock_) = false, stop_ GUARDED_BY(lock_) = false, measure_ GUARDED_BY(lock_) = false;

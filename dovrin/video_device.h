@@ -30,7 +30,7 @@ class VideoDevice : public DeviceControls {
 
   virtual bool still_size(int /*width*/, int /*height*/) { return false; }
   virtual bool snap() { return false; }
-  // Those of the two device families, by ItemFamily and number.
+  // A numbered setting of the two device families.
   struct Item {
     int min, max, def;
     int value = def;

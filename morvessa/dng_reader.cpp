@@ -47,7 +47,7 @@ std::string raw_pattern(TIFF* tiff, const SampleForm& l) {
   return pattern;
 }
 
-// How much each colour is raised so that grey is neutral: 1 for the strongest.
+// The gains of the colours that make grey neutral: 1 for the strongest.
 std::array<float, 3> gains_of(TIFF* tiff) {
   std::array<float, 3> gains{1, 1, 1};
   const auto neutral = values_of<float>(tiff, TIFFTAG_ASSHOTNEUTRAL);

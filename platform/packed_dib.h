@@ -67,7 +67,7 @@ class PackedDib {  // rows bottom-up, padded to 4 bytes; 1, 4, 8 or 24 bits, or 
   bool raw() const { return fourcc() != 0; }
   Point32 resolution() const;  // pixels per metre, 0: none
   void set_resolution(Point32 pixels_per_metre);
-  // How many entries of the table are in use, 1 to all; those behind them become black. Nothing without a table.
+  // The number of used entries of the table, 1 to all; those behind them become black. Nothing without a table.
   void set_colours(int count);
   bool shares_with(const PackedDib& other) const { return block_ == other.block_; }
 

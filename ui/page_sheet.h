@@ -32,9 +32,8 @@ class SheetPage : public Form {
   virtual int next_page() const { return -1; }  // wizard: page behind Next; -1: the one that follows
 
   PageSheet* sheet() const;
-  void set_modified() {
-    emit modified();
-  }  // wakes the sheet's Apply button, as each change of a control does by itself
+  // Wakes the sheet's Apply button, as each change of a control does by itself.
+  void set_modified() { emit modified(); }
 
  signals:
   void modified();

@@ -3,7 +3,7 @@
 //
 //   constexpr Setting<bool> kOpenCamera{"Settings", "OpenCamera", false};  // .read(), .write(on)
 //
-// Nobody keeps a copy: from the first read on a value stands in memory, also one that could not be stored.
+// From the first read on a value stands in memory, also one that could not be stored: callers need no copy.
 // One that a single file uses stands at the top of that file, any other in a header of the folder that owns it. For a
 // name that is composed at run time there is one for the moment: Setting<bool>{"Ui", name_of(pane)}.write(on).
 #pragma once

@@ -123,7 +123,7 @@ class LiveHost {
   // size: an index for a camera, height << 16 | width for a video device.
   virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}
   virtual void SetRotation(int /*degrees*/) {}
-  virtual void SetBinning(int /*value*/) {}  // option 23: factor in the low 4 bits, method above
+  virtual void SetBinning(int /*value*/) {}  // as ZENTRIX_OPTION_BINNING
   virtual void ApplyRoi(bool /*apply*/) {}   // the rectangle drawn over the picture, or the whole picture again
   virtual const LiveGeometry& geometry() const;
 };

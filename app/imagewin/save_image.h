@@ -28,7 +28,7 @@ bool needs_name(const CScopeView&);
 bool save_view(CScopeView&);     // "Save": what has changed to its own file, else save_view_as; false: not saved
 bool save_view_as(CScopeView&);  // asks for the name; an image window takes the file
 bool quick_save(CScopeView&);    // a name by the settings, without a dialog
-bool SaveWithOptions(CScopeView&, const QString& path);  // an image window takes the file
+bool SaveWithOptions(CScopeView&, const QString& path);  // the user's options; an image window takes the file
 // For batches. To the window's own file; to a copy beside it, under a free name, where that one must not be written
 // over or can't keep the layers.
 bool save_in_batch(CScopeView&);

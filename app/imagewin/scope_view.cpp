@@ -60,30 +60,30 @@ Where CScopeView::kind() const {
 
 // ---- The image
 
-void CScopeView::SetImage(ImageFile n, const NewWindow& window) {
-  d->info = std::move(n.info);
-  d->calibration = std::max(n.calibration, 0.0);
-  d->image = std::move(n.image);
+void CScopeView::SetImage(ImageFile file, const NewWindow& window) {
+  d->info = std::move(file.info);
+  d->calibration = std::max(file.calibration, 0.0);
+  d->image = std::move(file.image);
   d->placing = {};
   d->selection.reset();
   d->path = window.path;
   if (window.path.isEmpty() && d->kind == Image) d->number = next_image_number();
   d->stamp = window.stamp.value_or(FileStamp::of(window.path));
-  d->file_holds_more = n.holds_more || n.layers_damaged;
+  d->file_holds_more = file.holds_more || file.layers_damaged;
   d->history.clear();
 
   d->each([](ViewPart& part) { part.image_changed({.size = true, .calibration = true}); });
   Loaded loaded = Loaded::Yes;
-  if (!g_astro_mode && !n.layers.empty()) {
-    if (DrawnLayers* const drawn = layers()) loaded = drawn->load(n.layers);
-    const QTransform moved = turned(n.orientation, picture_size());
+  if (!g_astro_mode && !file.layers.empty()) {
+    if (DrawnLayers* const drawn = layers()) loaded = drawn->load(file.layers);
+    const QTransform moved = turned(file.orientation, picture_size());
     if (!moved.isIdentity()) d->each([&](ViewPart& part) { part.image_changed({.moved = moved}); });
   }
   // Nothing that isn't in a file may close without a question.
   d->saved = window.path.isEmpty() ? PackedDib() : d->image;
   d->saved_calibration = d->calibration;
   d->saved_layers = save_layers();
-  d->file_holds_more |= !n.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);  // they were not taken
+  d->file_holds_more |= !file.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);  // they were not taken
   d->history.push(
       {.image = d->image, .name = window.undo_name.isEmpty() ? lintavo_string("ids_open") : window.undo_name});
   SetZoom(window.zoom, true);

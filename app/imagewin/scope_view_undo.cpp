@@ -24,7 +24,7 @@ void CScopeView::push_cut(const QString& name) {
 void CScopeView::undo_to(int index) {
   if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
   if (!d->history.at(index)) return;  // a part may have changed the history while it finished
-  // What is drawn goes back by the way it came: a rectangle that can't lie askew has only moved.
+  // Through all entries between: over two turns of 45 degrees at once a rectangle would exchange its sides.
   const int step = index < d->history.current() ? -1 : 1;
   for (int i = d->history.current() + step; i != index; i += step) {
     d->history.set_current(i);

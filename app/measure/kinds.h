@@ -4,7 +4,7 @@
 
 namespace measure {
 
-// What GetKind gives. A record's type is the kind of its class's first sub-kind: lines and ellipses are stored as
+// The values of GetKind. A record's type is the kind of its class's first sub-kind: lines and ellipses are stored as
 // rectangles, arcs as circles.
 enum ShapeKind : int {
   kKindNone = -1,  // a stored sub-kind that nobody makes

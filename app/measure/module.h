@@ -1,4 +1,4 @@
-// What the measurement layers give to the application.
+// The commands and parts of the measurement layers.
 #pragma once
 #include "app/base/shell.h"
 

@@ -213,8 +213,8 @@ std::unique_ptr<Shape> make_shape(int type, int sub_kind = 0);               // 
 std::unique_ptr<Shape> make_scalebar(PointD at, double metres, int pixels);  // one of them is 0
 // Advances by the record. Null: damaged, or of an unknown type.
 std::unique_ptr<Shape> read_shape_record(platform::ByteReader&, int version);
-// Records hold whole pixels. The exact places stand behind all of them, where older versions don't look, and only if a
-// point has parts of pixels. What doesn't fit the records is ignored.
+// Records hold whole pixels. The exact places stand behind all of them, and only if a point has parts of pixels. What
+// doesn't fit the records is ignored.
 void write_exact_points(platform::ByteWriter&, std::span<const Shape* const>);
 void read_exact_points(platform::ByteReader&, std::span<Shape* const>);
 Shape* find_shape(uint64_t serial);  // null: it is gone

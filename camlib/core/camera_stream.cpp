@@ -20,7 +20,7 @@ std::optional<OclTarget> target_of(const ZentrixSharedTexture* pair) {
 CameraStream::CameraStream(PLHlperBase& helper, CameraCallbacks& callbacks) : helper_(helper), callbacks_(callbacks) {
   free_.reserve(slots_.size());
   filled_.reserve(slots_.size());
-  for (std::vector<Picture>* queue : {&free_pictures_, &ready_, &stills_}) queue->reserve(8);
+  for (std::vector<CameraImage>* queue : {&free_pictures_, &ready_, &stills_}) queue->reserve(8);
   lent_.reserve(8);
 }
 

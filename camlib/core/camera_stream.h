@@ -131,12 +131,12 @@ class CameraStream {
   bool push(const RawFrame&, bool still);
   bool queue(const RawFrame&, CameraBuffer& slot, bool still);
   bool no_picture();  // ends the stream; false
-  void hand_over(const Picture&, uint32_t fourcc, const Pushed&, bool still) const;
+  void hand_over(const CameraImage&, uint32_t fourcc, const Pushed&, bool still) const;
   // A picture's size and format, still without memory: for so many pixels, for a frame, for a whole frame at a size.
   const ResolutionEntry& size() const { return helper_.info().size[helper_.ResolutionIndex()]; }
-  Picture shape(Point32 size, Point32 sent, bool high_depth) const;
-  Picture shape(const RawFrame&) const;
-  Picture shape(uint32_t index) const;
+  CameraImage shape(Point32 size, Point32 sent, bool high_depth) const;
+  CameraImage shape(const RawFrame&) const;
+  CameraImage shape(uint32_t index) const;
   size_t largest_picture(IspFormat) const;  // bytes
 
   // ---- Stills
@@ -154,7 +154,7 @@ class CameraStream {
   void tell(const Taken&) const;  // frame_info on this thread
 
   // ---- Images that wait for the caller
-  void recycle(Picture picture);
+  void recycle(CameraImage picture);
   void drop_old_pictures() REQUIRES(lock_);
 
   PLHlperBase& helper_;
@@ -186,13 +186,13 @@ class CameraStream {
   std::vector<CameraBuffer*> free_ GUARDED_BY(lock_), filled_ GUARDED_BY(lock_);  // oldest first
   std::deque<uint32_t> snaps_ GUARDED_BY(lock_);  // sizes of the stills that are asked for
   // Buffers of live pictures are used again; each still has its own.
-  std::vector<Picture> free_pictures_ GUARDED_BY(lock_), ready_ GUARDED_BY(lock_), stills_ GUARDED_BY(lock_);
+  std::vector<CameraImage> free_pictures_ GUARDED_BY(lock_), ready_ GUARDED_BY(lock_), stills_ GUARDED_BY(lock_);
   std::vector<void*> lent_ GUARDED_BY(lock_);  // blocks of live pictures that take gave away
   size_t pull_bytes_ GUARDED_BY(lock_) = 0;    // of a live picture's block; 0: no stream that is pulled from
 
   platform::Event stop_{true}, arrived_{false};  // ends a grab; tells wait
   std::array<CameraBuffer, 3> slots_;            // each belongs to whoever has taken it from free_ or filled_
   // The delivery thread's own:
-  Picture pushed_;                           // or one that is only measured
+  CameraImage pushed_;                       // or one that is only measured
   bool may_be_deep_ = false, deep_ = false;  // 48 bits for the image of the present buffer callback
 };

@@ -92,8 +92,8 @@ TEST(Binning, FollowsTheRuleAtEveryFactorAndDepth) {
 
 // ---- Formats and bits
 
-Picture one_row(IspFormat format, std::vector<uint8_t> bytes, int width, int depth = 8) {
-  Picture p;
+CameraImage one_row(IspFormat format, std::vector<uint8_t> bytes, int width, int depth = 8) {
+  CameraImage p;
   p.reserve(64);
   std::ranges::copy(bytes, p.block.get());
   p.width = width;
@@ -126,7 +126,7 @@ TEST(PullImage, EveryFormatInTheBitsItAllows) {
       {IspFormat::Grey16, {0x70, 0x0F, 0x12, 0}, 12, {{16, {0x70, 0x0F, 0x12, 0}}, {8, {0xF7, 1}}}},
   };
   for (const auto& c : cases) {
-    const Picture p = one_row(c.format, c.pixels, 2, c.depth);
+    const CameraImage p = one_row(c.format, c.pixels, 2, c.depth);
     for (const int bits : {0, 8, 12, 16, 24, 32, 48}) {
       SCOPED_TRACE(testing::Message() << "format " << static_cast<int>(c.format) << ", " << bits << " bits");
       const auto expected = c.pulled.find(bits);

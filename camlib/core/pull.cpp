@@ -64,13 +64,13 @@ Row converter(IspFormat format, bool mono, int bits) {
   }
 }
 
-size_t packed_row(const Picture& p, int bits) {
+size_t packed_row(const CameraImage& p, int bits) {
   return p.raw ? p.row_bytes() : static_cast<size_t>(p.width) * static_cast<size_t>(bits) / 8;
 }
 
 }  // namespace
 
-bool Picture::reserve(size_t bytes) {
+bool CameraImage::reserve(size_t bytes) {
   if (block && capacity >= bytes) return true;
   block.reset();
   block = platform::big_block(bytes);
@@ -89,13 +89,13 @@ static bool can_pull_raw(int depth, int bits) {
   return depth <= 8 || bits < 1 || bits > 8;
 }
 
-HRESULT check_copy(const Picture& from, int bits, int pitch) {
+HRESULT check_copy(const CameraImage& from, int bits, int pitch) {
   if (from.raw ? !can_pull_raw(from.depth, bits) : !can_pull(from.format, bits)) return E_INVALIDARG;
   if (pitch == 0) return from.raw && from.width > from.told_width ? E_OUTOFMEMORY : S_OK;
   return pitch > 0 && static_cast<size_t>(pitch) >= packed_row(from, bits) ? S_OK : E_OUTOFMEMORY;
 }
 
-void copy_picture(const Picture& from, bool mono, void* to, int bits, int pitch) {
+void copy_picture(const CameraImage& from, bool mono, void* to, int bits, int pitch) {
   const size_t source = from.row_bytes(), row = packed_row(from, bits);
   const size_t step = pitch ? static_cast<size_t>(pitch) : row;
   const Row convert = from.raw ? nullptr : converter(from.format, mono, bits);
@@ -127,18 +127,18 @@ void CameraStream::drop_old_pictures() {
 }
 
 // The buffer of a live picture is used again, unless the stream has ended meanwhile or needs larger ones now.
-void CameraStream::recycle(Picture picture) {
+void CameraStream::recycle(CameraImage picture) {
   platform::Lock lock(lock_);
   if (pull_bytes_ && picture.capacity >= pull_bytes_) free_pictures_.push_back(std::move(picture));
 }
 
 HRESULT CameraStream::pull(bool still, void* buffer, int bits, int pitch, int* width, int* height) {
   if (buffer && !settings.raw && !can_pull(helper_.format(), bits)) return E_INVALIDARG;
-  Picture picture;
+  CameraImage picture;
   {
     platform::Lock lock(lock_);
     if (!still) drop_old_pictures();
-    std::vector<Picture>& queue = still ? stills_ : ready_;
+    std::vector<CameraImage>& queue = still ? stills_ : ready_;
     if (queue.empty()) return E_FAIL;
     if (width) *width = queue.front().width;
     if (height) *height = queue.front().height;
@@ -158,9 +158,9 @@ HRESULT CameraStream::take(bool still, ImageRecord* image) {
   *image = {};
   platform::Lock lock(lock_);
   if (!still) drop_old_pictures();
-  std::vector<Picture>& queue = still ? stills_ : ready_;
+  std::vector<CameraImage>& queue = still ? stills_ : ready_;
   if (queue.empty()) return S_OK;
-  Picture& p = queue.front();
+  CameraImage& p = queue.front();
   tell(p.taken);
   *image = {p.block.release(), p.width, p.height, p.raw && p.depth > 8, static_cast<uint32_t>(p.capacity)};
   queue.erase(queue.begin());
@@ -171,12 +171,12 @@ HRESULT CameraStream::take(bool still, ImageRecord* image) {
 // A live picture's buffer is used again, or an empty one takes its place.
 HRESULT CameraStream::end_taken(ImageRecord* image, bool reuse) {
   if (!image || !image->buffer) return S_OK;
-  Picture picture;
+  CameraImage picture;
   picture.block.reset(static_cast<uint8_t*>(image->buffer));
   picture.capacity = image->capacity;
   *image = {};
   platform::Lock lock(lock_);
   const bool live = std::erase(lent_, picture.block.get()) != 0;  // else a still, or its stream has ended
-  if (live) free_pictures_.push_back(reuse ? std::move(picture) : Picture{});
+  if (live) free_pictures_.push_back(reuse ? std::move(picture) : CameraImage{});
   return S_OK;
 }

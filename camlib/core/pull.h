@@ -9,7 +9,7 @@
 #include "platform/memory.h"
 
 // An image of the library. Raw: the sensor's samples, rows without padding; else as its format says.
-struct Picture {
+struct CameraImage {
   platform::BigBlock block;
   size_t capacity = 0;  // bytes of it
   int32_t width = 0, height = 0;
@@ -28,6 +28,6 @@ struct Picture {
 bool can_pull(IspFormat format, int bits);  // what a caller may ask of a format
 // pitch 0: rows without padding, as wide as the caller was told.
 // E_INVALIDARG: not these bits; E_OUTOFMEMORY: the pitch is below a row.
-HRESULT check_copy(const Picture& from, int bits, int pitch);
+HRESULT check_copy(const CameraImage& from, int bits, int pitch);
 // After that check. mono: of a monochrome camera, whose colours are all alike.
-void copy_picture(const Picture& from, bool mono, void* to, int bits, int pitch);
+void copy_picture(const CameraImage& from, bool mono, void* to, int bits, int pitch);

@@ -49,8 +49,8 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
 
 // ---- The image: a picture in the chosen format, turned; or the samples as they are.
 
-Picture CameraStream::shape(Point32 size, Point32 sent, bool high_depth) const {
-  Picture p;
+CameraImage CameraStream::shape(Point32 size, Point32 sent, bool high_depth) const {
+  CameraImage p;
   p.raw = settings.raw;
   p.format = helper_.format();
   p.depth = static_cast<uint8_t>(high_depth ? helper_.sensor_depth() : 8);
@@ -60,11 +60,11 @@ Picture CameraStream::shape(Point32 size, Point32 sent, bool high_depth) const {
   if (!p.raw && helper_.IsRotated90()) std::swap(p.width, p.height);
   return p;
 }
-Picture CameraStream::shape(const RawFrame& f) const {
+CameraImage CameraStream::shape(const RawFrame& f) const {
   const PictureRect part = f.region.value_or(PictureRect{0, 0, size().width, size().height});
   return shape({binned(part.width(), f.binning), binned(part.height(), f.binning)}, {f.width, f.height}, f.high_depth);
 }
-Picture CameraStream::shape(uint32_t index) const {
+CameraImage CameraStream::shape(uint32_t index) const {
   const ResolutionEntry& s = helper_.info().size[index];
   return shape({s.width, s.height}, {s.sent_width(), s.sent_height()}, isp_wide(helper_.pipeline().get()));
 }
@@ -88,7 +88,8 @@ bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture, bool de
 // ---- To the caller
 
 bool CameraStream::deliver(CameraBuffer& slot, bool still) {
-  const bool due = frame_rate.frame(platform::tick_ms()) || still || helper_.IsTriggerMode();  // asked for
+  // The limit of the frame rate holds for video alone: stills and triggered frames were asked for.
+  const bool due = frame_rate.frame(platform::tick_ms()) || still || helper_.IsTriggerMode();
   const auto watcher = callbacks_.raw_frame.get();
   if (!due && !watcher) return false;
   const bool on_device = !still && isp_ocl_active(helper_.pipeline().get());
@@ -126,7 +127,7 @@ HRESULT CameraStream::want_deep() {
 
 bool CameraStream::push(const RawFrame& frame, bool still) {
   if (!is_present(frame.wanted)) return false;
-  Picture picture = shape(frame);
+  CameraImage picture = shape(frame);
   Pushed to;
   std::span<uint8_t> room;
   deep_ = false;
@@ -151,7 +152,7 @@ bool CameraStream::push(const RawFrame& frame, bool still) {
   return true;
 }
 
-void CameraStream::hand_over(const Picture& p, uint32_t fourcc, const Pushed& to, bool still) const {
+void CameraStream::hand_over(const CameraImage& p, uint32_t fourcc, const Pushed& to, bool still) const {
   BitmapInfoHeader header;
   header.biWidth = p.width;
   header.biHeight = p.height;
@@ -165,7 +166,7 @@ void CameraStream::hand_over(const Picture& p, uint32_t fourcc, const Pushed& to
 }
 
 bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) {
-  Picture picture = shape(frame), free;
+  CameraImage picture = shape(frame), free;
   size_t bytes = picture.bytes();
   bool behind = false;  // the caller
   if (!still) {

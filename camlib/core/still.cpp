@@ -40,7 +40,7 @@ void CameraStream::resume_grabbing(int result) {
 // While grabbing is held.
 int CameraStream::capture_still(const StillRequest& request) {
   const bool other = request.index != helper_.ResolutionIndex();
-  // It isn't binned. As bright as the live picture it is only where nobody has set the exposure.
+  // A still isn't binned: unless the user has set the exposure, a longer one makes it as bright as the live picture.
   const bool automatic = !helper_.IsTriggerMode() && isp_settings(helper_.pipeline().get()).ae_enabled;
   return guarded<int>(kGrabFailed, [&] {
     helper_.LengthenExposure(automatic ? added_samples() : 1);
@@ -60,7 +60,7 @@ void CameraStream::deliver_still(uint32_t index) {
     platform::Lock lock(lock_);
     if (hold_grabbing(lock, nullptr) != kGrabFrame) return;
   }
-  Picture picture = shape(index);
+  CameraImage picture = shape(index);
   Pushed to;
   callbacks_.call(callbacks_.buffer, 1, &to.image, &to.raw, &to.user);
   if (!to.image && picture.reserve(picture.bytes())) to.image = picture.block.get();

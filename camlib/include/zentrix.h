@@ -207,7 +207,7 @@ typedef void (*ZENTRIX_BLACK_CALLBACK)(const uint16_t level[3], void* ctx);  // 
 // 256 bins each, which add up to 1.
 typedef void (*ZENTRIX_HISTOGRAM_CALLBACK)(const float* grey, const float* red, const float* green, const float* blue,
                                            void* ctx);
-// How often each of the 2 ^ depth values occurs: in red, green and blue, one after the other, or in grey alone. flags:
+// The counts of the 2 ^ depth values: in red, green and blue, one after the other, or in grey alone. flags:
 // depth in bits 0 to 4, 0x8000 grey.
 typedef void (*ZENTRIX_RAW_HISTOGRAM_CALLBACK)(const uint32_t* counts, uint32_t flags, void* ctx);
 // In place of the library's own demosaicing: raw to blue, green, red; samples of 16 bits when depth is above 8. fourcc

@@ -28,7 +28,7 @@ enum GrabResult : int {
   kGrabFailed = -1,   // twice no frame in time, or an error that did not go away
   kGrabStopped = -2,  // the stop event
   kGrabGone = -3,     // the camera was unplugged
-  // kGrabRecoverable = -4, which callers know too: an I/O error; RecoverFromError may help
+  // -4: kGrabRecoverable (izentrix.h)
 };
 
 struct GrabRequest {
