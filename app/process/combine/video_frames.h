@@ -17,8 +17,7 @@ class VideoFrames {
   VideoFrames(const VideoFrames&) = delete;
   VideoFrames& operator=(const VideoFrames&) = delete;
 
-  // 24 bits, with the lower ones of a recording that has them, and without resolution. Null: there are no more, or the
-  // flag was set. Throws std::bad_alloc.
+  // 24 bits, without resolution. Null: there are no more, or the flag was set. Throws std::bad_alloc.
   PackedDib next();
   bool playable() const;  // false: it can't be opened or started, or its first frame has no pixels
   int percent() const;    // of the file, where the frame that was taken last stands; -1: no telling
