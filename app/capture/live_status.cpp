@@ -7,9 +7,9 @@
 #include <algorithm>
 
 #include "app/base/app_state.h"
+#include "app/base/capture_names.h"
 #include "app/base/magn.h"
 #include "app/base/setting_keys.h"
-#include "app/capture/naming_block.h"
 #include "app/capture/recordings.h"
 #include "app/capture/series.h"
 #include "app/capture/status_text.h"
@@ -129,7 +129,7 @@ void LiveStatus::show_countdown() {
 
 void LiveStatus::click_source() {
   QString folder =
-      series_.auto_capture() ? AppendCaptureSubfolder(capture_folder(), capture_subfolder()) : recordings_.folder();
+      series_.auto_capture() ? AppendCaptureSubfolder(series_.folder(), capture_subfolder()) : recordings_.folder();
   if (folder.isEmpty()) {
     if (source_.info().kind == kSourceNative) return shell().run_command(Cmd::ViewProperties);
     if (source_.info().kind == kSourceVideo) return shell().run_command(Cmd::SourceProperties);

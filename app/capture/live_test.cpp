@@ -618,6 +618,19 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   EXPECT_FALSE(live.series().auto_capture());
 }
 
+TEST_F(LiveWindow, ATimeLapseStaysInItsFolder) {
+  kAstroCaptureAll.write(true);
+  LiveRun& live = open();
+  frame();
+  live.series().ToggleAutoCapture();
+  frame();
+  const QTemporaryDir other;
+  kAstroFolder.write(other.path());  // a batch of images is saved meanwhile, say
+  frame();
+  live.series().close();
+  EXPECT_EQ(files().size(), 2);
+}
+
 TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   Setting<int>{"BatchRecord", "Number"}.write(2);
   Setting<int>{"BatchRecord", "Inteval"}.write(0);

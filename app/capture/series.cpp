@@ -45,6 +45,7 @@ void Series::ToggleAutoCapture() {
     plan = dialog->choices();
   }
   plan_ = plan;
+  folder_ = capture_folder();
   taken_ = 0;
   fresh_ = false;
   left_out_ = 0;
@@ -78,7 +79,7 @@ bool Series::take_image() {
   if (!dovrin_can_grabber(source_.handle(), format)) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
   fresh_ = false;
-  return save(format);
+  return save(format, folder_);
 }
 
 QString Series::status() const {
@@ -104,13 +105,13 @@ void Series::sequence_frame(bool saved) {
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
   const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   if (show && !g_full_screen) return snaps_.take(false, format);
-  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(format);
+  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(format, capture_folder());
 }
 
-bool Series::save(DovrinFormat format) {
+bool Series::save(DovrinFormat format, const QString& folder) {
   const ImageFile frame = source_.grab(format);
   QString error = source_.why_none(format);
-  if (frame.image && writer_.save(capture_folder(), frame, error)) return true;
+  if (frame.image && writer_.save(folder, frame, error)) return true;
   failed(error);
   return false;
 }

@@ -17,7 +17,8 @@ class Series {
   bool can_auto_capture() const;                                                 // start or end it
   void ToggleAutoCapture();
   void end_auto_capture();
-  QString status() const;  // how far it is
+  QString status() const;                            // how far it is
+  const QString& folder() const { return folder_; }  // of its images, without their sub-folders
 
   void frame_came();    // each one of the source
   void tell_failure();  // from time to time
@@ -27,7 +28,7 @@ class Series {
   bool step();
   bool take_image();
   void sequence_frame(bool saved);
-  bool save(DovrinFormat);
+  bool save(DovrinFormat, const QString& folder);
   void failed(const QString& why);
 
   LiveSource& source_;
@@ -36,6 +37,7 @@ class Series {
   bool failed_ = false;  // an image of this series could not be saved, which the user was told
 
   TimeLapse plan_;
+  QString folder_;  // that of captures when it began
   QTimer timer_;
   int taken_ = 0;
   bool fresh_ = false;     // a frame has come since the last image
