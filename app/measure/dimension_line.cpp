@@ -45,7 +45,7 @@ class DimensionLine final : public Shape {
 
   void GetPropertyRows(PropertyRows& rows) const override {
     AddNameRows(rows);
-    AddPenRows(rows, style().logpen().color);
+    AddPenRows(rows, style_of(Style::LINE).logpen().color);  // that of all straight lines
     rows.add_number(kItemArrows, heads_, kEndNone, kEndSolid);
     const Measures m = GetMeasures();
     AddTextRow(rows, lintavo_string("ids_layer_sheet5"), pair_text(m.lengths));

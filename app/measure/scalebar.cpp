@@ -15,6 +15,7 @@ namespace measure {
 namespace {
 
 enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
+constexpr ColorRef kAutomaticColour = 0x0000FF;  // of bar and text
 
 int weight_flag(LabelWeight weight) {
   return weight == LabelWeight::Bold ? kBold : weight == LabelWeight::Heavy ? kHeavy : kNormal;
@@ -79,10 +80,10 @@ class Scalebar final : public Shape {
   }
   void GetPropertyRows(PropertyRows& rows) const override {
     rows.add_number(kItemLineWidth, round_int(logpen.width), 2, 16);
-    rows.add_colour(kItemLineColour, logpen.color, style().colour(Field::logpen_color));
+    rows.add_colour(kItemLineColour, logpen.color, kAutomaticColour);
     rows.add_number(kItemFontSize, round_int(fontsize_), 5, 72);
     rows.add_number(kItemFontWeight, static_cast<int>(weight()), 0, static_cast<int>(LabelWeight::Heavy));
-    rows.add_colour(kItemTextColour, color_, style().colour(Field::color));
+    rows.add_colour(kItemTextColour, color_, kAutomaticColour);
     rows.add_number(kItemTransparent, flags_ & kTransparent, 0, 1);
     rows.add_colour(kItemBackground, bkcolor_, style().colour(Field::bkcolor));
     rows.add(kItemLength).value = GetText();

@@ -73,6 +73,8 @@ class TwoCircles final : public Shape {
     if (m.distance) {
       add_slope_row(rows, ring(0)->centre - ring(1)->centre);
       add_angle_rows(rows, m.angle);
+    } else if (!by_radius()) {
+      for (const char* key : {"ids_layer_slope", "ids_layer_angle"}) AddTextRow(rows, lintavo_string(key), {});
     }
     AddPointRows(rows);
   }

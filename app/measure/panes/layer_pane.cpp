@@ -118,9 +118,8 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
     const int row = list_->selected_rows().value(0, -1);
     if (row > 0) run(Remove, row);  // also for the current layer: it says why it stays
   });
-  connect(list_, &QAbstractItemView::doubleClicked, this, [this](const QModelIndex& index) {
-    if (index.column() != kShown) run(Current, index.row());  // that column has a box, which took both clicks
-  });
+  connect(list_, &QAbstractItemView::doubleClicked, this,
+          [this](const QModelIndex& index) { run(Current, index.row()); });
   list_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(list_, &QWidget::customContextMenuRequested, this, &CLayerPane::open_menu);
   update_buttons();
