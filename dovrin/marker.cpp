@@ -84,7 +84,8 @@ void marker_init(const platform::SettingsKey& root) {
   m.key = root.sub("Marker");
   load(*m.key, kGeo, m.geo);
   load(*m.key, kTxt, m.txt);
-  m.capture_after = m.key->dword(kCaptureAfter).value_or(0) != 0;
+  // Astronomy mode has no control for it: what is set at the microscope would stand in every picture of the sky.
+  m.capture_after = !dovrin::setup().astronomy && m.key->dword(kCaptureAfter).value_or(0) != 0;
 }
 void marker_fini() {
   markers() = {};

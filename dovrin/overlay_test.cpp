@@ -120,7 +120,12 @@ TEST(Markers, KeepTheirSettingsAndRefuseWrongOnes) {
             (MarkerGeo{.type = MarkerGeo::kCrossCircle, .size1 = 1, .x = -50, .rotation = 45000}));
   EXPECT_EQ(marker_get_markertxt(),
             (MarkerTxt{.position = MarkerTxt::kLeftTop, .date_format = MarkerTxt::kLongDate, .date_colour = 0x123456}));
-  EXPECT_TRUE(marker_get_captureafter());
+  for (const bool astronomy : {true, false}) {
+    dovrin_init({.astronomy = astronomy});
+    marker_init(root);
+    EXPECT_EQ(marker_get_captureafter(), !astronomy);
+    dovrin_fini();
+  }
   marker_fini();
 }
 

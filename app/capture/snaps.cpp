@@ -84,13 +84,13 @@ void Snaps::take(bool still, DovrinFormat format) {
   }
 }
 
-// Opens a snap in a new image window: with grid and measurements, if the settings say so, and with the live view's zoom
-// unless it is a still.
+// Opens a snap in a new image window, with the live view's zoom unless it is a still. At the microscope the settings
+// say whether it gets grid and measurements.
 void Snaps::open(TakenPicture frame, bool still) {
   const CScopeView& live = source_.view();
   const QSize live_size = source_.geometry().live_image();
   const QRectF place = still ? source_.live_in_still() : QRectF(QPointF(), QSizeF(live_size));
-  if (kSnapWithGrid.read()) {
+  if (!g_astro_mode && kSnapWithGrid.read()) {
     std::optional<GridPart::Enlarged> enlarged;
     if (still && !place.isEmpty()) {
       enlarged = {.zoom = {round_int(place.width()), live_size.width()},
