@@ -151,8 +151,8 @@ void LayersPart::begin(PointD at) {
   set_.EnsureLayer();
   auto made = tool->make(*tool);
   made->StartAt(at);
-  if (tool->kind != kKindPoint) {
-    const bool open_ended = tool->kind == kKindPolygon || tool->kind == kKindFreehand || tool->kind == kKindPolyline;
+  const bool open_ended = tool->kind == kKindPolygon || tool->kind == kKindFreehand || tool->kind == kKindPolyline;
+  if (open_ended || tool->points > 1) {
     inProgress_ = made->serial;
     begin_tool_capture(window_of(set_.host), inProgress_,
                        open_ended ? lintavo_string("ids_drawing_vertices")
