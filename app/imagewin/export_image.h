@@ -8,7 +8,9 @@
 class CScopeView;
 class QCheckBox;
 class QComboBox;
-class QSpinBox;
+namespace ui {
+class CountEdit;
+}
 
 // The size and weight of labels in exports, and whether the scale goes along; asked before each export while the user
 // wants that. Measurement and spreadsheet exports use it too.
@@ -24,7 +26,7 @@ class CExportOptionsDlg : public ui::Dialog {
 
  private:
   bool calibrated_;
-  QSpinBox* size_;
+  ui::CountEdit* size_;
   QComboBox* weight_;
   QCheckBox *calibration_, *keep_;
 };

@@ -6,7 +6,6 @@
 #include <QGridLayout>
 #include <QListWidget>
 #include <QSignalBlocker>
-#include <QSpinBox>
 #include <algorithm>
 
 #include "app/base/units.h"
@@ -14,6 +13,7 @@
 #include "app/measure/panes/list_pane.h"
 #include "lintavo/lintavo.h"
 #include "ui/color_button.h"
+#include "ui/count_edit.h"
 
 namespace measure {
 namespace {
@@ -32,19 +32,17 @@ class CGeneralPage final : public ui::SheetPage {
     for (const char* decimals : {"ids_layer_decimal0", "ids_layer_decimal1", "ids_layer_decimal2", "ids_layer_decimal3",
                                  "ids_layer_decimal4", "ids_layer_decimal5", "ids_layer_decimal6"})
       decimals_->addItem(lintavo_string(decimals));
-    font_size_->setRange(5, 72);
-    font_size_->setCorrectionMode(QSpinBox::CorrectToNearestValue);
   }
   void init() override {
     const LayerSettings& now = g_layer_settings;
     decimals_->setCurrentIndex(now.Decimal);
-    font_size_->setValue(now.Label_FontSize);
     colour_->set_color(now.Label_Color);
     with_unit_->setChecked(now.DrawSize_Unit);
     with_name_->setChecked(now.Label_Name);
     auto_name_->setChecked(now.Auto_Name);
   }
   bool apply() override {
+    if (!font_size_->check()) return false;
     LayerSettings& now = g_layer_settings;
     now.Decimal = decimals_->currentIndex();
     now.Label_FontSize = font_size_->value();
@@ -58,7 +56,7 @@ class CGeneralPage final : public ui::SheetPage {
 
  private:
   QComboBox* const decimals_ = add<QComboBox>("decimals");
-  QSpinBox* const font_size_ = add<ui::SpinBox>("font_size");
+  ui::CountEdit* const font_size_ = add<ui::CountEdit>("font_size", g_layer_settings.Label_FontSize, 5, 72);
   ui::CColorButton* const colour_ = add<ui::CColorButton>("colour", kLabelColour, 10);
   QCheckBox* const with_unit_ = add<QCheckBox>("with_unit");
   QCheckBox* const with_name_ = add<QCheckBox>("with_name");
@@ -99,19 +97,17 @@ class CExportPage final : public ui::SheetPage {
     rows->addRow(calibration_);
     rows->addRow(ask_);
     localise("IDD_EXPORTOPTIONS");
-    font_size_->setRange(8, 72);
-    font_size_->setCorrectionMode(QSpinBox::CorrectToNearestValue);
     for (const char* weight : {"ids_fontweight_normal", "ids_fontweight_bold", "ids_fontweight_heavy"})
       weight_->addItem(lintavo_string(weight));
   }
   void init() override {
     const ExportOptions now = export_options();
-    font_size_->setValue(now.fontsize);
     weight_->setCurrentIndex(static_cast<int>(now.fontweight));
     calibration_->setChecked(now.SaveCalibration);
     ask_->setChecked(now.ShowDlg);
   }
   bool apply() override {
+    if (!font_size_->check()) return false;
     save_export_options({.fontsize = font_size_->value(),
                          .fontweight = LabelWeight{weight_->currentIndex()},
                          .SaveCalibration = calibration_->isChecked(),
@@ -120,7 +116,7 @@ class CExportPage final : public ui::SheetPage {
   }
 
  private:
-  QSpinBox* const font_size_ = add<ui::SpinBox>("font_size");
+  ui::CountEdit* const font_size_ = add<ui::CountEdit>("font_size", export_options().fontsize, 8, 72);
   QComboBox* const weight_ = add<QComboBox>("font_weight");
   QCheckBox* const calibration_ = add<QCheckBox>("calibration");
   QCheckBox* const ask_ = add<QCheckBox>("ask");

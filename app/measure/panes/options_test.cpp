@@ -26,6 +26,7 @@
 #include "lintavo/lintavo.h"
 #include "platform/file.h"
 #include "ui/ask.h"
+#include "ui/count_edit.h"
 #include "ui/row_list.h"
 #include "ui/testing_ui.h"
 
@@ -105,6 +106,20 @@ TEST_F(Options, new_texts_take_the_whole_font) {
                     static_cast<int>(std::ranges::find(items, GridItem::Font, &GridItem::kind) - items.begin()), font);
   page->apply();
   EXPECT_EQ(style_of(Style::TEXT).logfont(), font);
+}
+
+TEST_F(Options, a_label_size_out_of_range_keeps_the_page) {
+  ui::Answers answers;
+  const std::unique_ptr<ui::SheetPage> page(make_general_page());
+  page->init();
+  auto* const size = ui::control<ui::CountEdit>(*page, "font_size");
+  size->set_number(99);
+  EXPECT_FALSE(page->apply());
+  EXPECT_EQ(g_layer_settings.Label_FontSize, 15);
+  EXPECT_EQ(answers.asked.size(), 1);
+  size->set_number(72);
+  EXPECT_TRUE(page->apply());
+  EXPECT_EQ(g_layer_settings.Label_FontSize, 72);
 }
 
 TEST_F(Options, units_of_the_user) {
