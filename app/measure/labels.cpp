@@ -306,14 +306,16 @@ void Shape::AddExtentRows(PropertyRows& rows) const {
 
 void add_angle_rows(PropertyRows& rows, const Measures::Pair& radians, const QString& number) {
   const QString caption = lintavo_string("ids_layer_angle") + number;
+  const auto text = [&](AngleUnit unit) {
+    return radians[0] ? pair_text(radians, angle_factor(unit)) : lintavo_string("ids_layer_na");
+  };
   if (!g_layer_settings.ShowAllAngle) {
-    rows.calculation.push_back({caption, pair_text(radians, angle_factor(units().angle()))});
+    rows.calculation.push_back({caption, text(units().angle())});
     return;
   }
   const char* const units[] = {"ids_angle_0", "ids_angle_1", "ids_angle_2"};
   for (const AngleUnit unit : {kRadians, kDegrees, kMultiplesOfPi}) {
-    rows.calculation.push_back(
-        {caption + " (" + lintavo_string(units[unit]) + ')', pair_text(radians, angle_factor(unit))});
+    rows.calculation.push_back({caption + " (" + lintavo_string(units[unit]) + ')', text(unit)});
   }
 }
 

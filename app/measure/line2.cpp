@@ -2,6 +2,7 @@
 // point onto a line, and two pairs of parallels.
 #include <algorithm>
 
+#include "app/measure/layers.h"
 #include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
@@ -51,10 +52,8 @@ class Line2 final : public Shape {
   }
   void MoveHandleTo(int handle, PointD to, bool ctrl) override {
     if (sub_kind() != Line2Foot || handle != 4) return Shape::MoveHandleTo(handle, to, ctrl);
-    // The foot slides along the line and takes the whole perpendicular along.
-    if (points.size() < 4) return;
-    const PointD then = on_pixel(foot(to, segment(0).a, segment(0).direction()));
-    Shape::MoveHandleTo(3, points[2] + then - points[3], false);
+    if (points.size() < 4 || !layer) return;
+    slide_foot(foot(moved_into(to, layer->set.imageBounds()), segment(0).a, segment(0).direction()));
   }
   bool AddCreatePoint(PointD p) override {
     if (Shape::AddCreatePoint(p)) return true;
@@ -79,10 +78,11 @@ class Line2 final : public Shape {
       slide(i, sub_kind() == Line2Perpendicular ? across(direction) : direction, along_x, wanted);
     } else if (i < 3) {
       points[i].*typed = wanted;
-    } else {  // the foot slides along the line, the measured point goes with it
-      const PointD d = segment(0).direction();
-      const double part = along_x ? d.x : d.y, by = wanted - points[3].*typed;
-      if (part != 0) points[2] = on_pixel(points[2] + d * (by / part));
+    } else {
+      const Line a = segment(0);
+      const double part = a.direction().*typed;
+      if (part != 0) slide_foot(a.a + a.direction() * ((wanted - a.a.*typed) / part));
+      return;
     }
     UpdateDerived();
     Changed();
@@ -268,6 +268,14 @@ class Line2 final : public Shape {
   Line segment(size_t first) const { return {points[first], points[first + 1]}; }
   // The first point of the segment that point i is held parallel or perpendicular to.
   static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
+
+  // The foot slides along the line and takes the measured point along: their distance stays.
+  void slide_foot(PointD to) {
+    const PointD by = on_pixel(to) - points[3];
+    if (by == PointD{}) return;
+    for (const size_t i : {size_t{2}, size_t{3}}) points[i] = points[i] + by;
+    Changed();
+  }
 
   // Brings point i onto the line through the other end of its segment.
   void align(size_t i, PointD direction) {

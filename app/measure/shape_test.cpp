@@ -201,6 +201,10 @@ TEST_F(Shapes, handles_keep_lines_in_their_relation) {
   foot->MoveHandleTo(4, {180, 130}, false);
   EXPECT_EQ(foot->points[2], (PointD{180, 50}));
   EXPECT_EQ(foot->points[3], (PointD{180, 100}));
+  Shape* const slanted = window.draw(8, 2, {{10, 10}, {190, 73}, {60, 90}});
+  const PointD measured = slanted->points[2] - slanted->points[3];
+  for (int x = 190; x > 20; --x) slanted->MoveHandleTo(4, {1.0 * x, 50}, false);
+  EXPECT_EQ(slanted->points[2] - slanted->points[3], measured);  // wherever the foot goes
 
   Shape* const four =
       window.draw(8, 3, {{10, 10}, {110, 10}, {10, 20}, {110, 20}, {10, 60}, {110, 60}, {10, 70}, {110, 70}});
@@ -242,6 +246,7 @@ TEST_F(Shapes, typed_coordinates_keep_the_relation) {
       {8, 0, {{0, 0}, {10, 10}, {40, 0}, {50, 10}}, 3, 'X', 60, {{0, 0}, {10, 10}, {40, 0}, {60, 20}}},
       {8, 0, {{0, 0}, {10, 0}, {0, 40}, {50, 40}}, 3, 'Y', 60, {{0, 0}, {10, 0}, {0, 60}, {50, 60}}},
       {8, 2, {{0, 0}, {40, 40}, {50, 10}}, 3, 'X', 40, {{0, 0}, {40, 40}, {60, 20}, {40, 40}}},
+      {8, 2, {{0, 0}, {40, 30}, {50, 20}}, 3, 'X', 21, {{0, 0}, {40, 30}, {29, 5}, {21, 16}}},
   };
   for (const Row& row : rows) {
     FakeWindow window;
