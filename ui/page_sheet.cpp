@@ -79,7 +79,8 @@ PageSheet::PageSheet(const QString& title, Kind kind, QWidget* parent) : QDialog
       list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
       spread_rows(list_);
       row->addWidget(list_);
-      connect(list_, &QListWidget::currentRowChanged, this, &PageSheet::select);
+      // Later: a click marks its row after this signal, and would mark it again when the page in front stays.
+      connect(list_, &QListWidget::currentRowChanged, this, &PageSheet::select, Qt::QueuedConnection);
     }
     auto* const side = new QVBoxLayout;
     heading_ = new QLabel;

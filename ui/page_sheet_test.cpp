@@ -76,11 +76,14 @@ TEST(PageSheet, OnlyShownPagesApplyAndAnyMayRefuse) {
     auto* const apply = sheet.findChild<QPushButton*>("apply");
     const auto choose = [&](int row) {
       if (auto* tabs = sheet.findChild<QTabBar*>()) return tabs->setCurrentIndex(row);
-      sheet.findChild<QListWidget*>()->setCurrentRow(row);
+      auto* const list = sheet.findChild<QListWidget*>();
+      QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(list->item(row)).center());
+      QCoreApplication::processEvents();
     };
     const auto chosen = [&] {
       if (auto* tabs = sheet.findChild<QTabBar*>()) return tabs->currentIndex();
-      return sheet.findChild<QListWidget*>()->currentRow();
+      const auto* const list = sheet.findChild<QListWidget*>();
+      return list->item(list->currentRow())->isSelected() ? list->currentRow() : -1;
     };
     const int result = run(
         sheet,

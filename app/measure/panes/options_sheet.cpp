@@ -41,8 +41,8 @@ class CGeneralPage final : public ui::SheetPage {
     with_name_->setChecked(now.Label_Name);
     auto_name_->setChecked(now.Auto_Name);
   }
+  bool leave() override { return font_size_->check(); }
   bool apply() override {
-    if (!font_size_->check()) return false;
     LayerSettings& now = g_layer_settings;
     now.Decimal = decimals_->currentIndex();
     now.Label_FontSize = font_size_->value();
@@ -106,8 +106,8 @@ class CExportPage final : public ui::SheetPage {
     calibration_->setChecked(now.SaveCalibration);
     ask_->setChecked(now.ShowDlg);
   }
+  bool leave() override { return font_size_->check(); }
   bool apply() override {
-    if (!font_size_->check()) return false;
     save_export_options({.fontsize = font_size_->value(),
                          .fontweight = LabelWeight{weight_->currentIndex()},
                          .SaveCalibration = calibration_->isChecked(),

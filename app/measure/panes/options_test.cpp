@@ -8,6 +8,7 @@
 #include <QPainter>
 #include <QPushButton>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <cstring>
 
@@ -114,11 +115,10 @@ TEST_F(Options, a_label_size_out_of_range_keeps_the_page) {
   page->init();
   auto* const size = ui::control<ui::CountEdit>(*page, "font_size");
   size->set_number(99);
-  EXPECT_FALSE(page->apply());
-  EXPECT_EQ(g_layer_settings.Label_FontSize, 15);
+  EXPECT_FALSE(page->leave());
   EXPECT_EQ(answers.asked.size(), 1);
   size->set_number(72);
-  EXPECT_TRUE(page->apply());
+  EXPECT_TRUE(page->leave() && page->apply());
   EXPECT_EQ(g_layer_settings.Label_FontSize, 72);
 }
 
@@ -143,6 +143,12 @@ TEST_F(Options, units_of_the_user) {
   page->apply();
   EXPECT_EQ(units().slot(), 0);
   EXPECT_EQ(unit_count(), 6);
+  page->show();
+  const QPoint beside = list->visualRect(list->model()->index(4, 1)).center() + QPoint(25, 0);
+  QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, beside);  // anywhere in the column
+  EXPECT_EQ(list->selected_rows(), QList<int>{4});
+  page->apply();
+  EXPECT_EQ(units().slot(), 4);
 
   ui::Answers answers;
   CAddunitDlg dialog(nullptr, units().table());

@@ -96,12 +96,10 @@ void CheckDelegate::paint(QPainter* painter, const QStyleOptionViewItem& item, c
 
 bool CheckDelegate::editorEvent(QEvent* event, QAbstractItemModel* model, const QStyleOptionViewItem& option,
                                 const QModelIndex& index) {
-  const bool press = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
-  if (!(index.flags() & Qt::ItemIsUserCheckable) || (!press && event->type() != QEvent::MouseButtonRelease))
-    return false;
+  if (event->type() != QEvent::MouseButtonRelease || !(index.flags() & Qt::ItemIsUserCheckable)) return false;
   const auto* const mouse = static_cast<QMouseEvent*>(event);
-  if (mouse->button() != Qt::LeftButton || !place(option).contains(mouse->position().toPoint())) return false;
-  if (press) return true;
+  const QRect target = kind_ == Radio ? option.rect : place(option);
+  if (mouse->button() != Qt::LeftButton || !target.contains(mouse->position().toPoint())) return false;
   const bool on = index.data(Qt::CheckStateRole).toInt() == Qt::Checked;
   return model->setData(index, on ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
 }

@@ -48,7 +48,8 @@ class RowModel : public QAbstractTableModel {
   int rows_ = 0;
 };
 
-// A check box or radio button in the middle of its cell; a click beside it is a click on the row.
+// A check box or radio button in the middle of its cell. A click on the check box turns it over, one anywhere in the
+// cell chooses the radio button; both select the row, too.
 class CheckDelegate : public QStyledItemDelegate {
  public:
   enum Kind { Box, Radio };
