@@ -156,12 +156,14 @@ class CMeasureListPage final : public ui::SheetPage {
   static constexpr int kFixed = 2;
   void fill(const std::array<MeasureColumn, kMeasureColumns>& columns) {
     const QSignalBlocker quiet(list_);
+    const int chosen = list_->currentItem() ? list_->currentItem()->data(Qt::UserRole).toInt() : -1;
     list_->clear();
     for (const MeasureColumn& column : columns) {
       auto* const item = new QListWidgetItem(measure_column_title(column.type), list_);
       item->setData(Qt::UserRole, int{column.type});
       item->setCheckState(column.visible ? Qt::Checked : Qt::Unchecked);
       if (list_->count() <= kFixed) item->setFlags(Qt::NoItemFlags);
+      if (column.type == chosen) list_->setCurrentItem(item);
     }
     update_buttons();
   }

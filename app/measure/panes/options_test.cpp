@@ -185,6 +185,7 @@ TEST_F(Options, columns_move_behind_the_first_two) {
   EXPECT_EQ(g_measure_columns[3], (MeasureColumn{kColumnPosition, true}));
   EXPECT_EQ(g_measure_columns[5], (MeasureColumn{kColumnLength, false}));
   ui::control<QPushButton>(*page, "defaults")->click();
+  EXPECT_EQ(list->currentRow(), 2) << "the chosen column stays chosen";
   page->apply();
   EXPECT_EQ(g_measure_columns, default_columns());
 }
