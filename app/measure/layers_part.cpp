@@ -211,8 +211,8 @@ void LayersPart::press(const ViewMouse& mouse) {
   if (Shape* const shape = set_.HitTest(at)) {
     drag_index_ = ctrl ? shape->HitTestExtraHandle(at) : -1;
     dragMode_ = drag_index_ >= 0 ? Drag::Part : Drag::Shapes;
-    if (dragMode_ == Drag::Part && set_.selection().size() > 1) set_.Select(nullptr);
-    set_.Select(shape, shift && dragMode_ == Drag::Shapes);
+    if (ctrl && set_.selection().size() > 1) set_.Select(nullptr);
+    set_.Select(shape, shift && !ctrl);
     return;
   }
   if (Shape* const shape = set_.HitTestLabel(at, drag_index_)) {

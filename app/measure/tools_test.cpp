@@ -310,6 +310,14 @@ TEST_F(Tools, select_drag_and_reshape) {
   window.drag({350, 70}, {340, 80}, Qt::ControlModifier);
   EXPECT_THAT(window.set.selection(), ElementsAre(circles));
   EXPECT_THAT(circles->points, ElementsAre(PointD{250, 100}, PointD{250, 130}, PointD{340, 110}, PointD{340, 140}));
+  // With Ctrl one shape of several.
+  window.click({70, 300});
+  window.click({220, 150}, Qt::LeftButton, Qt::ShiftModifier);
+  EXPECT_THAT(window.set.selection(), ElementsAre(line, box));
+  window.drag({220, 150}, {215, 150}, Qt::ControlModifier);
+  EXPECT_THAT(window.set.selection(), ElementsAre(box));
+  EXPECT_EQ(box->points[0], (PointD{104, 110}));
+  EXPECT_EQ(line->points[0], (PointD{19, 300}));
   // A label.
   const QPointF label = line->layout.labels[0].rect.center();
   window.drag(label, label + QPointF(30, -20));
