@@ -153,6 +153,17 @@ TEST_F(Blob, every_shape_comes_back_as_it_was) {
   }
 }
 
+// A still may arrive in the middle of drawing, and takes what is there.
+TEST_F(Blob, a_half_drawn_angle_has_no_arm_to_the_corner) {
+  FakeWindow window({300, 300}), other({300, 300});
+  window.part.SelectTool(Cmd::Angle3Points);
+  window.click({100, 100});
+  window.mouse(ViewMouse::Move, {200, 150}, Qt::NoButton);
+  ASSERT_EQ(other.part.load(window.part.save({})), Loaded::Yes);
+  EXPECT_THAT(other.set.current()->shapes[0]->points,
+              ElementsAre(PointD{100, 100}, PointD{200, 150}, PointD{200, 150}));
+}
+
 TEST_F(Blob, a_crop_takes_its_shapes_along) {
   FakeWindow window({300, 300});
   Shape* const line = window.draw(3, 7, {{100, 100}, {200, 100}, {150, 150}});
