@@ -341,10 +341,10 @@ QRectF Drawing::bounds() const {
   return all;
 }
 
-std::optional<int> Drawing::hit(PointD view) const {
+std::optional<int> Drawing::hit(PointD view, int first) const {
   const QPointF p = qpoint(view);
   for (auto stroke = strokes_.rbegin(); stroke != strokes_.rend(); ++stroke) {
-    if (stroke->part == kDecoration) continue;
+    if (stroke->part < first) continue;
     const double reach = std::max(kHitTolerance, stroke->pen.widthF() / 2);
     if (!stroke->path.controlPointRect().adjusted(-reach, -reach, reach, reach).contains(p)) continue;
     if (is_near(stroke->path, p, reach) || (stroke->inside && stroke->path.contains(p))) return stroke->part;

@@ -72,8 +72,8 @@ class Drawing {
 
   void paint(QPainter& painter) const;  // its origin is the image's corner
   QRectF bounds() const;                // of all that is painted
-  // The part that lies there, the topmost one.
-  std::optional<int> hit(PointD view) const;
+  // The part that lies there: the topmost one, of those from `first` on.
+  std::optional<int> hit(PointD view, int first = kWhole) const;
 
  private:
   struct Stroke {

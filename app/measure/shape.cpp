@@ -190,7 +190,7 @@ bool Shape::HitTest(PointD image) const {
 }
 
 int Shape::HitTestExtraHandle(PointD image) const {
-  return std::max(-1, layout.drawing.hit(to_view(image, layout)).value_or(-1));
+  return layout.drawing.hit(to_view(image, layout), 0).value_or(-1);
 }
 
 int Shape::HitTestLabel(PointD image) const {

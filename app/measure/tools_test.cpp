@@ -306,8 +306,8 @@ TEST_F(Tools, select_drag_and_reshape) {
   EXPECT_FALSE(press_key(window.part, Qt::Key_Left, Qt::ShiftModifier));  // moves the watermark
   EXPECT_EQ(box->points[0], (PointD{109, 110}));
   EXPECT_EQ(line->points[0], (PointD{19, 300}));
-  // With Ctrl one circle of two.
-  window.drag({350, 70}, {340, 80}, Qt::ControlModifier);
+  // With Ctrl one circle of two, also where the line between them meets it.
+  window.drag({320, 100}, {310, 110}, Qt::ControlModifier);
   EXPECT_THAT(window.set.selection(), ElementsAre(circles));
   EXPECT_THAT(circles->points, ElementsAre(PointD{250, 100}, PointD{250, 130}, PointD{340, 110}, PointD{340, 140}));
   // With Ctrl one shape of several.
