@@ -94,6 +94,13 @@ TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
   EXPECT_EQ(difference(0, 9), 0);
 }
 
+TEST_F(Stacking, RoundsTheMeanDown) {
+  const PackedDib first = specimen(20, 20);
+  const CScopeView* const view = stack({{first, darker(first, 1)}});
+  ASSERT_TRUE(view);
+  EXPECT_EQ(view->image().view().row(120)[480], first.view().row(120)[480] - 1);
+}
+
 TEST_F(Stacking, HasTheScaleOfTheFilm) {
   const QTemporaryDir folder;
   path = folder.filePath("a.avi");
