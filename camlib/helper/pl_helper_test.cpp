@@ -69,7 +69,7 @@ TEST(Exposure, LimitsOnlyNarrowUntilTheNextStart) {
   const std::vector<uint8_t> dark(1024 * 768);
   const struct {
     uint32_t limit, now, after_start;  // microseconds
-  } cases[] = {{0, 350000, 2000000}, {500000, 500000, 500000}, {900000, 500000, 900000}};
+  } cases[] = {{0, 350000, 2000000}, {500000, 500000, 500000}, {900000, 500000, 900000}, {1, 244, 244}};
   const auto longest = [&] {
     helper.put_AutoExpoEnable(true);
     for (int i = 0; i < 60; i++) isp_auto_exposure(helper.pipeline().get(), {dark, {}});
@@ -82,6 +82,10 @@ TEST(Exposure, LimitsOnlyNarrowUntilTheNextStart) {
     ASSERT_TRUE(camera.start(1));
     EXPECT_EQ(longest(), c.after_start) << c.limit;
   }
+  EXPECT_EQ(isp_exposure(helper.pipeline().get()).gain, 500);
+  ASSERT_EQ(helper.put_MaxAutoExpoTimeAGain(0, 100), S_OK);
+  longest();
+  EXPECT_EQ(isp_exposure(helper.pipeline().get()).gain, 100) << "the least value is a limit, too";
 }
 
 TEST(MeasuringAreas, OfCamerasThatMeasureThemselves) {

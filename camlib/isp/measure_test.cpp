@@ -38,29 +38,36 @@ std::vector<uint8_t> mosaic(int phase, uint8_t red, uint8_t green, uint8_t blue)
 
 TEST(Exposure, SettlesOnAScene) {
   const struct {
-    uint32_t start, per_level, longest;  // microseconds for one level of brightness
+    uint32_t start, per_level, longest;  // microseconds, for one level of brightness at the lowest gain
     int most_frames;
+    uint16_t gain = 100;
+    uint32_t limit = 0;
   } cases[] = {{10000, 250, 2000000, 9},
                {100000, 250, 2000000, 60},
                {3000, 100000, 350000000, 90},
-               {3400000000u, 16000000, 3600000000u, 90}};
+               {3400000000u, 16000000, 3600000000u, 90},
+               // Set by hand, and a little too bright: the first step makes it dark.
+               {12000, 420, 2000000, 15, 500},
+               {1000000, 7300, 2000000, 15, 100, 350000}};
   for (const auto& c : cases) {
     IspParams params = small();
     params.exposure = {100, c.longest, c.start};
     const auto p = isp_create(params, nullptr);
+    isp_put_expo_gain(p.get(), c.gain);
+    isp_put_auto_expo_limits(p.get(), c.limit, 0);
     isp_put_auto_expo_enable(p.get(), true);
     isp_put_auto_expo_target(p.get(), 120);
     int frames = 0, quiet = 0;
-    uint32_t time = c.start;
+    const auto level = [&] {
+      const IspExposure now = isp_exposure(p.get());
+      return static_cast<int>(std::min<uint64_t>(255, uint64_t{now.time} * now.gain / 100 / c.per_level));
+    };
     for (; frames < c.most_frames + 9 && quiet < 9; ++frames, ++quiet) {
-      const std::vector<uint8_t> raw(kSize * kSize, static_cast<uint8_t>(std::min(255u, time / c.per_level)));
-      if (const auto now = isp_auto_exposure(p.get(), {raw, {}})) {
-        time = now->time;
-        quiet = -1;
-      }
+      const std::vector<uint8_t> raw(kSize * kSize, static_cast<uint8_t>(level()));
+      if (isp_auto_exposure(p.get(), {raw, {}})) quiet = -1;
     }
     EXPECT_LE(frames - 9, c.most_frames) << c.start;
-    EXPECT_NEAR(time / c.per_level, 120, 4) << c.start;
+    EXPECT_NEAR(level(), 120, 4) << c.start;
   }
 }
 
@@ -96,7 +103,9 @@ TEST(Exposure, Steps) {
   EXPECT_EQ(step(60), (IspExposure{20000, 200}));
   isp_put_option(p.get(), kIspGainLocked, true);
   isp_put_auto_expo_enable(p.get(), true);
-  EXPECT_FALSE(step(60));
+  for (int i = 0; i < 3; ++i) EXPECT_FALSE(step(60));
+  EXPECT_EQ(step(255), (IspExposure{1, 200}));  // the lamp goes on
+  isp_put_expo_time(p.get(), 20000);
 
   // Limits only narrow, and leave an exposure alone that is right.
   isp_put_auto_expo_limits(p.get(), 3000, 0);
