@@ -119,6 +119,8 @@ TEST(PullMode, PausesFlushesAndKeepsOnlyTheNewest) {
   ASSERT_EQ(Zentrix_Pause(c.camera, 0), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 3)) << "all there are";
   EXPECT_EQ(Zentrix_Pause(c.camera, 1), S_OK);
+  ASSERT_EQ(Zentrix_Snap(c.camera, 2), S_OK);
+  ASSERT_TRUE(c.wait(ZENTRIX_EVENT_STILLIMAGE)) << "behind the frame that was being delivered";
   int width = 0, height = 0;
   std::vector<uint8_t> image(1024 * 768 * 3);
   Zentrix_put_RealTime(c.camera, 1);
@@ -271,10 +273,16 @@ TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
   ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 64, 64), S_OK);
   int width = 0, height = 0;
   while (width != 64) ASSERT_FALSE(c.pull(24, &width, &height).empty());
-  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the sensor stays at the region
-  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 0, 0), S_OK);
   ASSERT_EQ(face_of<IZentrixStillImage>(c.camera, kIidZentrixStillImage)->put_StillIndex(1), S_OK);
   std::vector<uint8_t> image(1024 * 768 * 3);
+  EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
+  for (int i = 0; i < 4; i++) {  // the first may be older
+    ASSERT_EQ(Zentrix_Flush(c.camera), S_OK);
+    ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE)) << "the live picture goes on with its region";
+  }
+
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the sensor stays at the region
+  ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 0, 0), S_OK);
   EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
 }
 
