@@ -165,8 +165,8 @@ struct IZentrix : IUnknown {
   // The next frame, rendered on this thread into buffer. Only for a stream started with Start({}): others deliver their
   // frames themselves, and leave none. S_FALSE: none yet, try again; or the stream was stopped or abort set.
   virtual HRESULT WaitImage(void* buffer, size_t size, platform::Event* abort) = 0;
-  // A still, taken and rendered on this thread. E_FAIL: size is too small, or the stream has failed. S_FALSE: abort was
-  // set, by the caller or by Zentrix_Stop.
+  // A still, taken and rendered on this thread. E_FAIL: size is too small, or the stream has failed. One that abort or
+  // Zentrix_Stop ends answers S_FALSE or E_FAIL, by the moment.
   virtual HRESULT SnapSync(void* buffer, size_t size, platform::Event* abort) = 0;
   virtual HRESULT TakeImage(ImageRecord* image) = 0;
   virtual HRESULT TakeStillImage(ImageRecord* image) = 0;

@@ -329,9 +329,10 @@ typedef struct ZentrixSharedTexture {  // both records are copied
   /* Exposure: microseconds; gain: percent; target: 16..220. Video and triggers have an exposure time each: it changes \
      with ZENTRIX_OPTION_TRIGGER, and that of triggers is long at first (5 s, or the model's longest). Limits of       \
      automatic exposure, at first 350 ms and 500 percent: 0 is none. They count from the next start; until then they   \
-     only narrow. Values that are set by hand may lie beyond them. With triggers automatic exposure rests. Setting     \
-     time or gain raises ZENTRIX_EVENT_EXPOSURE before the call returns, even if nothing changes: do it in answer to   \
-     that event only when the value is another. */                                                                     \
+     only narrow. Values that are set by hand may lie beyond them. A longer exposure stays while the picture is right: \
+     whoever needs a short one sets it by hand, too. With triggers automatic exposure rests. Setting time or gain      \
+     raises ZENTRIX_EVENT_EXPOSURE before the call returns, even if nothing changes: do it in answer to that event     \
+     only when the value is another. */                                                                                \
   F(HRESULT, Zentrix_get_AutoExpoEnable, (HZentrix camera, int* on))                                                   \
   F(HRESULT, Zentrix_put_AutoExpoEnable, (HZentrix camera, int on))                                                    \
   F(HRESULT, Zentrix_get_AutoExpoTarget, (HZentrix camera, uint16_t * target))                                         \

@@ -129,7 +129,7 @@ void isp_awb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
 // Red, green and blue over so many pixels; none: the gains stay as they are.
 void isp_awb_from_sums(IspPipeline&, const std::array<uint64_t, 3>& sums, int64_t pixels);
 void isp_abb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
-// Between IspState::black and the levels of frames whose samples are sums.
+// Converts black levels for binned frames.
 uint16_t black_of_sample(const IspPipeline&, double level, int added);
 std::array<uint16_t, 3> black_levels(const IspPipeline&, const IspState&, int added);
 

@@ -13,10 +13,10 @@ namespace {
 
 struct Value {
   std::string name;
-  int64_t standard, low, high;  // low below 0: the stored number is signed
+  int64_t standard, low, high;
   int64_t (*get)(const IspState&);
   void (*set)(IspState&, int64_t);
-  bool is_signed = true;
+  bool is_signed = true;  // the stored number
 };
 
 template <auto Member>
