@@ -57,10 +57,11 @@ std::array<float, 3> gains_of(TIFF* tiff) {
   return gains;
 }
 
-// gains: see gains_of; a frame without a mosaic has none.
+// gains: see gains_of; a frame without a mosaic has none. It becomes grey with 24 bits, as the live picture is.
 bool read_raw(TIFF* tiff, const SampleForm& l, const std::string& pattern, const std::array<float, 3>& gains,
               PackedDib& image, std::string& error) {
-  image = sample_frame(cfa_fourcc(pattern, l.height), l.width, l.height, l.bits);
+  image = l.photometric == PHOTOMETRIC_CFA ? sample_frame(cfa_fourcc(pattern, l.height), l.width, l.height, l.bits)
+                                           : PackedDib::create(l.width, l.height, 24);
   if (!image) return refuse(error, kNoMemory);
   const auto whites = values_of<uint32_t>(tiff, TIFFTAG_WHITELEVEL);
   const auto blacks = values_of<float>(tiff, TIFFTAG_BLACKLEVEL);
@@ -105,7 +106,8 @@ bool read_dng(TIFF* tiff, SampleForm l, ImageFile& file, std::string& error, con
     return read_raw(tiff, l, pattern, gains, file.image, error) &&
            (set_upright(file.image, orientation) || refuse(error, kNoMemory));
   }
-  *want.shape = {l.width, l.height, mosaic_bits(cfa_fourcc(pattern, l.height), l.width, l.height)};
+  const uint32_t fourcc = cfa_fourcc(pattern, l.height);
+  *want.shape = {l.width, l.height, l.photometric == PHOTOMETRIC_CFA ? mosaic_bits(fourcc, l.width, l.height) : 24};
   if (on_its_side(orientation)) std::swap(want.shape->width, want.shape->height);
   return true;
 }

@@ -461,11 +461,16 @@ uint32_t mosaic_of(const Image& image, bool top_first) {
   return cfa_fourcc(pattern, static_cast<int>(image.height));
 }
 
+// Colours in planes, and the suite's own raw frames without colours: those look like the live picture.
+bool has_24_bits(const Image& image, uint32_t fourcc) {
+  return image.planes == 3 || (!fourcc && image.keys.value(kBlackKey) && image.keys.value(kWhiteKey));
+}
+
 // Planes of samples, in the file's order of rows, as a picture.
 PackedDib picture_of(const Image& image, const std::vector<uint16_t>& samples, bool top_first, uint32_t fourcc) {
   const int width = static_cast<int>(image.width), height = static_cast<int>(image.height);
-  PackedDib picture = image.planes == 3 ? PackedDib::create(width, height, 24)
-                                        : sample_frame(fourcc, width, height, image.bytes() ? 8 : 16);
+  PackedDib picture = has_24_bits(image, fourcc) ? PackedDib::create(width, height, 24)
+                                                 : sample_frame(fourcc, width, height, image.bytes() ? 8 : 16);
   if (!picture) return {};
   const DibEdit to = picture.edit();
   const size_t row_size = static_cast<size_t>(width), plane = row_size * static_cast<size_t>(height);
@@ -473,7 +478,7 @@ PackedDib picture_of(const Image& image, const std::vector<uint16_t>& samples, b
     for (int y = first; y < last; ++y) {
       const uint16_t* from = &samples[row_size * static_cast<size_t>(top_first ? height - 1 - y : y)];
       uint8_t* row = to.row(y);
-      if (to.bits != 24) {
+      if (image.planes == 1) {
         for (int x = 0; x < width; ++x) put_sample(to, row, x, from[x]);
         continue;
       }
@@ -494,7 +499,7 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   const uint32_t fourcc = mosaic_of(image, top_first);
   if (want.shape) {
     const int width = static_cast<int>(image.width), height = static_cast<int>(image.height);
-    *want.shape = {width, height, image.planes == 3 ? 24 : mosaic_bits(fourcc, width, height)};
+    *want.shape = {width, height, has_24_bits(image, fourcc) ? 24 : mosaic_bits(fourcc, width, height)};
     return true;
   }
   std::vector<uint16_t> samples;

@@ -1,6 +1,7 @@
 // Rows of pictures on their way into and out of files.
 #pragma once
 #include <cstdint>
+#include <cstring>
 
 #include "morvessa/morvessa.h"
 
@@ -49,10 +50,12 @@ PackedDib reduce(const PackedDib& image, int side);
 int mosaic_bits(uint32_t fourcc, int width, int height);
 // For the samples of a file: a raw frame when it can be turned into colours, else a grey picture. Null: no memory.
 PackedDib sample_frame(uint32_t fourcc, int width, int height, int depth);
-// A sample that fills 16 bits, into a row of it.
+// A sample that fills 16 bits, into a row of it, or of a picture with 24 bits: as grey.
 inline void put_sample(const DibEdit& frame, uint8_t* row, int x, unsigned sample) {
   if (frame.bits == 8) {
     row[x] = static_cast<uint8_t>(sample >> 8);
+  } else if (frame.bits == 24) {
+    memset(row + 3 * x, static_cast<int>(sample >> 8), 3);
   } else {
     row[2 * x] = static_cast<uint8_t>(sample);
     row[2 * x + 1] = static_cast<uint8_t>(sample >> 8);

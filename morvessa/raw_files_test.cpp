@@ -175,11 +175,16 @@ TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
   ASSERT_TRUE(Morvessa_Save(folder / "a.fit", file, {}, error));
   ASSERT_TRUE(Morvessa_Save(folder / "b.fit", file, {.fits_stretch = false}, error));
   ASSERT_TRUE(Morvessa_Save(folder / "c.fit", file, {.fits_compression = FitsCompression::Rice}, error));
-  for (const char* name : {"a.ser", "a.dng", "a.fit", "b.fit", "c.fit"}) {
+  for (const auto& [name, bits] : {std::pair{"a.ser", 8}, {"a.dng", 24}, {"a.fit", 24}, {"b.fit", 24}, {"c.fit", 24}}) {
+    SCOPED_TRACE(name);
     ImageFile back;
-    ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << name << error;
-    for (int i = 0; i < 36; ++i) ASSERT_EQ(back.image.view().row(i / 9)[i % 9], i * 23 >> 4) << name;
-    EXPECT_TRUE(back.holds_more) << name;
+    ImageShape shape;
+    ASSERT_TRUE(Morvessa_Open(folder / name, back, error) && Morvessa_Shape(folder / name, shape)) << error;
+    EXPECT_EQ(shape, (ImageShape{9, 4, bits}));
+    ASSERT_EQ(back.image.bits(), bits);
+    for (int i = 0, bytes = bits / 8; i < 36 * bytes; ++i)
+      ASSERT_EQ(back.image.view().row(i / bytes / 9)[i % (9 * bytes)], i / bytes * 23 >> 4);
+    EXPECT_TRUE(back.holds_more);
   }
 }
 
@@ -206,7 +211,7 @@ TEST(RawFiles, ATurnedCamerasFrameOpensUpright) {
   file.info.orientation = 6;  // turned to the right
   ASSERT_TRUE(Morvessa_OpenMemory(encode_dng(file, {}, error), back, error)) << error;
   ASSERT_EQ(back.image.width(), 3);
-  EXPECT_EQ(back.image.view().row(4)[2], file.image.view().row(2)[0]);  // top left goes to top right
+  EXPECT_EQ(back.image.view().row(4)[6], file.image.view().row(2)[0]);  // top left goes to top right
 
   Morvessa_SetDemosaic(sort_samples);
   for (const auto& [width, height] : {std::pair{12, 10}, {13, 10}, {12, 11}, {13, 11}}) {
