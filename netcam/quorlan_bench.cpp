@@ -14,7 +14,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/clock.h"

@@ -8,8 +8,8 @@
 #include <memory>
 #include <optional>
 
-#include "netcam/core/test_recording.h"
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_recording.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/include/iquorlan.h"
 #include "netcam/n2f/testing_n2f.h"
 #include "netcam/sim/sim_camera.h"

@@ -13,8 +13,8 @@
 
 #include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/stream_frames.h"
-#include "netcam/core/test_recording.h"
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_recording.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/n2f/testing_n2f.h"
 #include "platform/bytes.h"
 #include "platform/clock.h"

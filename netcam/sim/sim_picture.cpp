@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/include/iquorlan.h"
 
 namespace netsim {

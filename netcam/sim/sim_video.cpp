@@ -12,7 +12,7 @@
 #include <system_error>
 #include <utility>
 
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/sim/sim_net.h"
 #include "netcam/sim/sim_picture.h"
 #include "platform/bytes.h"

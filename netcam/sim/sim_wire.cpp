@@ -1,6 +1,6 @@
 // The camera's side of the binary protocols.
 #include "netcam/core/discovery_token.h"
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/sim/sim_camera.h"
 #include "platform/bytes.h"
 #include "platform/bzip2.h"

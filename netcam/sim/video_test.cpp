@@ -1,7 +1,7 @@
 // The simulated camera's video, read by a player that knows nothing of it.
 #include <gtest/gtest.h>
 
-#include "netcam/core/test_video.h"
+#include "netcam/core/testing_video.h"
 #include "netcam/sim/sim_camera.h"
 
 namespace netsim {
