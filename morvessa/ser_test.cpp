@@ -42,8 +42,12 @@ int top_left(const PackedDib& image) {
 }
 
 TEST(Ser, RecordsFramesAndTheirTimes) {
+  setenv("TZ", "UTC-2", 1);
+  tzset();
   const TestFolder folder;
   record(folder / "a.ser", 5);
+  unsetenv("TZ");
+  tzset();
   const auto bytes = platform::read_file(folder / "a.ser");
   ASSERT_EQ(bytes->size(), 30938u);
   platform::ByteReader in(*bytes);

@@ -302,8 +302,11 @@ TEST_F(Names, RecordingsPassOverTakenNumbers) {
   EXPECT_EQ(make_record_path(true, nullptr)->path, folder.filePath("0004.ser"));
 
   kRecordRename.write(true);
-  const std::pair<const char*, const char*> names[] = {
-      {"Io/Europa 1.5", "Io_Europa 1.5.ser"}, {"Io.SER", "Io.ser"}, {"Sun.raw", "Sun.raw.ser"}, {".avi", ".avi.ser"}};
+  const std::pair<const char*, const char*> names[] = {{"Io/Europa 1.5", "Io_Europa 1.5.ser"},
+                                                       {"Io.SER", "Io.ser"},
+                                                       {"0001", "0001(1).ser"},
+                                                       {"Sun.raw", "Sun.raw.ser"},
+                                                       {".avi", ".avi.ser"}};
   for (const auto& [typed, name] : names) {
     QTimer::singleShot(0, [typed] {
       auto& dialog = dynamic_cast<QDialog&>(*QApplication::activeModalWidget());

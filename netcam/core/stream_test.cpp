@@ -602,6 +602,7 @@ void feed(StreamDecoder& decoder, const VideoSpec& spec, const std::function<voi
     frame.fourcc = make_fourcc('H', '2', '6', '4');
     frame.key = packet.flags & AV_PKT_FLAG_KEY;
     frame.timestamp = 0xFFFFFF00u + static_cast<uint32_t>(number) * 3600;  // passes its end
+    if (number >= 30) frame.timestamp -= 900000;                           // the camera sets its clock back
     decoder.put(assembler.assemble(frame, frame.key ? &sets : nullptr, &first));
     ++number;
   });
