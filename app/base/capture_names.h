@@ -41,7 +41,7 @@ NamingChoices image_naming(const QString& folder);  // the user's
 // Path of a file that is named by these choices, for dialogs.
 QString sample_path(const NamingChoices&);
 
-// The present one when it isn't known.
+// When the picture was taken; now, if that isn't known.
 QDateTime time_taken(const CaptureInfo&);
 QString target_of(const CaptureInfo&);
 
