@@ -153,8 +153,6 @@ class SerWriter {
  public:
   SerWriter();
   ~SerWriter();  // closes
-  SerWriter(SerWriter&&) noexcept;
-  SerWriter& operator=(SerWriter&&) noexcept;
   // Raw frames: fourcc and the sensor's depth; pictures: fourcc 0 and 8 (grey) or 24 bits.
   bool open(const std::string& path, int width, int height, int bits, uint32_t fourcc, const CaptureInfo& info,
             std::string& error);

@@ -95,13 +95,6 @@ SerWriter::~SerWriter() {
   std::string error;
   close(error);
 }
-SerWriter::SerWriter(SerWriter&&) noexcept = default;
-SerWriter& SerWriter::operator=(SerWriter&& other) noexcept {
-  std::string error;
-  close(error);
-  state_ = std::move(other.state_);
-  return *this;
-}
 
 bool SerWriter::open(const std::string& path, int width, int height, int bits, uint32_t fourcc, const CaptureInfo& info,
                      std::string& error) {
