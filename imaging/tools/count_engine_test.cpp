@@ -168,11 +168,15 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       for (const cv::Point& at : centres) cv::circle(m, at, radius, kBlack, cv::FILLED);
     };
   };
-  Points pairs, rosette{{150, 110}};
+  Points pairs, rosette{{150, 110}}, ring, layer;
   for (int i = 0; i < 12; ++i)
     for (const int x : {0, 29}) pairs.emplace_back(35 + 75 * (i % 4) + x, 40 + 65 * (i / 4));
   for (int i = 0; i < 6; ++i)
     rosette.emplace_back(cvRound(150 + 58 * std::cos(i * CV_PI / 3)), cvRound(110 + 58 * std::sin(i * CV_PI / 3)));
+  for (int i = 0; i < 7; ++i)
+    ring.emplace_back(cvRound(150 + 62 * std::cos(i * CV_PI / 3.5)), cvRound(110 + 62 * std::sin(i * CV_PI / 3.5)));
+  for (int y = 0; y < 7; ++y)
+    for (int x = y % 2 * 19; x < 320; x += 39) layer.emplace_back(x, 33 * y);
   const struct {
     const char* name;
     std::function<void(cv::Mat&)> draw;
@@ -181,15 +185,35 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       {"a disc", discs({{150, 110}}, 40), 1},
       {"twelve pairs", discs(pairs, 15), 24},
       {"seven discs that enclose gaps", discs(rosette, 30), 7},
+      {"seven discs around a free place", discs(ring, 30), 7},
+      {"discs from edge to edge", discs(layer, 20), layer.size()},
       {"discs with pale centres",
        [&](cv::Mat& m) {
          discs({{90, 90}, {157, 126}}, 40)(m);
          for (const cv::Point at : {cv::Point(90, 90), cv::Point(157, 126)}) cv::circle(m, at, 18, kWhite, cv::FILLED);
        },
        2},
+      {"discs with uneven pale centres",
+       [&](cv::Mat& m) {
+         for (const cv::Point at : {cv::Point(90, 90), cv::Point(157, 126)}) {
+           cv::circle(m, at, 40, kBlack, cv::FILLED);
+           cv::circle(m, at, 22, kWhite, cv::FILLED);
+           for (int i = 0; i < 12; ++i)
+             cv::circle(m, at + cv::Point(cvRound(22 * std::cos(i * CV_PI / 6)), cvRound(22 * std::sin(i * CV_PI / 6))),
+                        4, kBlack, cv::FILLED);
+         }
+       },
+       2},
       {"a thin rod",
        [](cv::Mat& m) {
          cv::line(m, {40, 50}, {250, 120}, kBlack, 7);
+       },
+       1},
+      {"a thick rod with pale spots",
+       [&](cv::Mat& m) {
+         cv::line(m, {40, 40}, {280, 180}, kBlack, 30);
+         for (int i = 0; i < 12; ++i)
+           cv::circle(m, {50 + 20 * i, 46 + 12 * i + (i % 2 ? 6 : -6)}, 5, kWhite, cv::FILLED);
        },
        1},
       {"an ellipse",

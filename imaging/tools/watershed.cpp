@@ -11,22 +11,47 @@
 
 namespace {
 
+// Whether a hole lies between cells that touch, in objects of this depth. Those bulge into it, and its hull has few and
+// long sides, each from one narrow place to the next. The outline of a pale centre may be uneven, but it is so all
+// around.
+bool between_cells(const cv::Mat& hole, double depth) {
+  constexpr double kFull = 0.92, kLong = 0.8, kMost = 0.85;  // parts of the hull, of the depth and of the way around
+  Contour pixels, hull;
+  cv::findNonZero(hole, pixels);
+  cv::convexHull(pixels, hull);
+  double around = 0, along_cells = 0;
+  for (size_t i = 0; i < hull.size(); ++i) {
+    const double side = cv::norm(hull[i] - hull[i ? i - 1 : hull.size() - 1]);
+    around += side;
+    if (side > kLong * depth) along_cells += side;
+  }
+  const double covered = cv::contourArea(hull) + around / 2 + 1;  // the hull runs through the middles of pixels
+  return static_cast<double>(pixels.size()) < kFull * covered && along_cells > kMost * around;
+}
+
 // Fills pale centres: cells would else be cut like rings. An object with a convex outline is one, whatever it shows
-// inside. In others a hole is a pale centre if it is round and wide; gaps between touching objects are narrow.
+// inside, unless it is a layer of touching cells. In others a hole is a pale centre if it is round and wide; gaps are
+// narrow, or lie between cells.
 cv::Mat without_holes(const cv::Mat& mask) {
   constexpr double kConvex = 0.95, kRound = 0.55;  // parts of the hull and of the box around
   constexpr double kWide = 0.65;                   // part of the depth of the objects around it
+  constexpr double kLayer = 3;                     // the hull's area by its length, in depths; a disc has a half
   cv::Mat filled = mask.clone(), places, sizes, centres, depths, widths;
+  cv::distanceTransform(mask, depths, cv::DIST_L2, cv::DIST_MASK_PRECISE);
   std::vector<Contour> one(1);
   Contour hull;
   for_each_contour(mask, false, [&](const Contour& outline) {
     cv::convexHull(outline, hull);
-    if (cv::contourArea(outline) < kConvex * cv::contourArea(hull)) return;
+    const double area = cv::contourArea(hull);
+    if (cv::contourArea(outline) < kConvex * area) return;
+    const cv::Rect box = cv::boundingRect(hull);
+    double depth = 0;
+    cv::minMaxLoc(depths(box), nullptr, &depth);
+    if (box.size() == mask.size() || area > kLayer * depth * cv::arcLength(hull, true)) return;
     one[0] = outline;
     cv::fillPoly(filled, one, cv::Scalar(255));
   });
   const cv::Mat ground = filled == 0;
-  cv::distanceTransform(mask, depths, cv::DIST_L2, cv::DIST_MASK_PRECISE);
   cv::distanceTransform(ground, widths, cv::DIST_L2, cv::DIST_MASK_PRECISE);
   cv::connectedComponentsWithStats(ground, places, sizes, centres, 4);
   for (int i = 1; i < sizes.rows; ++i) {
@@ -42,7 +67,7 @@ cv::Mat without_holes(const cv::Mat& mask) {
     const int reach = cvCeil(width / kWide);  // an object that is deep enough is so within this way
     const cv::Rect around(box.tl() - cv::Point(reach, reach), box.br() + cv::Point(reach, reach));
     cv::minMaxLoc(depths(around & cv::Rect({}, mask.size())), nullptr, &depth);
-    if (width > kWide * depth) filled(box).setTo(255, hole);
+    if (width > kWide * depth && !between_cells(hole, depth)) filled(box).setTo(255, hole);
   }
   return filled;
 }
@@ -52,7 +77,8 @@ class Basins {
  public:
   static constexpr int kSteps = 16;  // depths are in sixteenths of a pixel
 
-  // The basin of a point: that of its neighbours, or a new one. 0: the point keeps two apart.
+  // The basin of a point: that of its neighbours, or a new one. 0: the point keeps two apart. Points come the deepest
+  // first, so that two basins meet at the widest place between them: there they become one, unless it is narrow.
   int join(const std::array<int, 8>& neighbours, int depth) {
     int joined = 0;
     for (const int neighbour : neighbours) {
