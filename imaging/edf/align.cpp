@@ -499,6 +499,8 @@ void EdfAligner::add(const EdfFrame& frame) {
   std::swap(s.current, s.previous);
 }
 
+// Adds up how each image moved against the next one. Scales and angles too small to tell count as none, and so do all
+// places if nothing moved plainly.
 std::vector<EdfPlace> EdfAligner::places() const {
   const State& s = *state_;
   std::vector<EdfPlace> places(s.pairs.size() + 1);

@@ -325,6 +325,7 @@ PackedDib EdfDepth::result() {
   const size_t few = geometry_.plane.area() / 1000 + 10;
   int darkest = 0, brightest = 255;
   while (darkest < 256 && counts[darkest] <= few) ++darkest;
+  // A level against a number of pixels: white stays 255 in all but small images.
   while (static_cast<size_t>(brightest) > few && !counts[brightest]) --brightest;
   const double contrast = options_.contrast, black = std::min(contrast, contrast / 2 + darkest);
   const double scale = 255 / std::max(brightest - (contrast + 1) / 2 - black, 1.);
