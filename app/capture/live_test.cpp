@@ -1106,7 +1106,8 @@ TEST_F(LiveWindow, ASequenceTellsAtOnceThatImagesAreLost) {
     pane.trigger_ = {.mode = TriggerMode::Software, .state = TriggerState::Sequence, .frames = i, .total = 3};
     frame();
     settle();
-    EXPECT_EQ(answers.asked.size(), 1);
+    ASSERT_EQ(answers.asked.size(), 1);
+    EXPECT_TRUE(answers.asked[0].startsWith(lintavo_string("ids_sequence_fail")));
   }
 }
 

@@ -79,7 +79,7 @@ bool Series::take_image() {
   if (!dovrin_can_grabber(source_.handle(), format)) return false;  // it changes its size
   if (writer_.full()) return ++left_out_, false;
   fresh_ = false;
-  return save(format, folder_);
+  return save(format, folder_, false);
 }
 
 QString Series::status() const {
@@ -105,10 +105,11 @@ void Series::sequence_frame(bool saved) {
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;
   const bool show = !kSequencesSaved.read() && format != kFormatRaw;
   if (show && !g_full_screen) return snaps_.take(false, format);
-  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(format, capture_folder());
+  if (!saved || (dovrin_fstacked(source_.handle()) && format != kFormatRaw)) save(format, capture_folder(), true);
 }
 
-bool Series::save(DovrinFormat format, const QString& folder) {
+bool Series::save(DovrinFormat format, const QString& folder, bool of_sequence) {
+  of_sequence_ = of_sequence;
   const ImageFile frame = source_.grab(format);
   QString error = source_.why_none(format);
   if (frame.image && writer_.save(folder, frame, error)) return true;
@@ -122,7 +123,9 @@ void Series::tell_failure() {
 
 void Series::failed(const QString& why) {
   if (std::exchange(failed_, true)) return;
-  const char* const what = auto_capture() ? "ids_video_autofail" : "ids_savefilefail3";
+  const char* const what = auto_capture() ? "ids_video_autofail"
+                           : of_sequence_ ? "ids_sequence_fail"
+                                          : "ids_savefilefail3";
   end_auto_capture();
   tell_later(lintavo_string(what) + '\n' + why);  // a sequence goes on while the box is open
 }

@@ -28,13 +28,14 @@ class Series {
   bool step();
   bool take_image();
   void sequence_frame(bool saved);
-  bool save(DovrinFormat, const QString& folder);
+  bool save(DovrinFormat, const QString& folder, bool of_sequence);
   void failed(const QString& why);
 
   LiveSource& source_;
   Snaps& snaps_;
   SeriesWriter writer_;
-  bool failed_ = false;  // an image of this series could not be saved, which the user was told
+  bool failed_ = false;       // an image of this series could not be saved, which the user was told
+  bool of_sequence_ = false;  // the last image that was to be saved; else of a time-lapse
 
   TimeLapse plan_;
   QString folder_;  // that of captures when it began
