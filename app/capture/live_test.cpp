@@ -618,6 +618,17 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   EXPECT_FALSE(live.series().auto_capture());
 }
 
+TEST_F(LiveWindow, ATimeLapseWaitsForItsSeconds) {
+  kAstroInterval.write(60);
+  LiveRun& live = open();
+  frame();
+  live.series().ToggleAutoCapture();
+  frame();
+  QTest::qWait(300);
+  live.series().close();
+  EXPECT_TRUE(files().isEmpty());
+}
+
 TEST_F(LiveWindow, ATimeLapseStaysInItsFolder) {
   kAstroCaptureAll.write(true);
   LiveRun& live = open();
