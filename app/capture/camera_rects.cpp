@@ -28,7 +28,19 @@ constexpr Style kStyles[kCameraRects] = {
 const Style& style_of(CameraRect which) {
   return kStyles[static_cast<size_t>(which)];
 }
+constexpr CameraRect kMeasuring[] = {WhiteBalance, BlackBalance, Exposure};
 constexpr CameraRect kPaintOrder[] = {WhiteBalance, BlackBalance, Exposure, Roi};
+
+QRectF read_rect(HZentrix camera, CameraRect which) {
+  PictureRect r;
+  (camera->*style_of(which).get)(&r);
+  return QRectF(r.left, r.top, r.width(), r.height());
+}
+QRect whole_picture(HZentrix camera) {
+  int width = 0, height = 0;
+  camera->get_Size(&width, &height);
+  return {0, 0, width, height};
+}
 
 // Of the white-balance rectangle of a video device.
 constexpr int kSmallestWidth = 48, kSmallestHeight = 32;
@@ -63,22 +75,10 @@ void CameraRects::RefreshCameraRects() {
   if (HZentrix camera = c.camera.zentrix) {
     int x = 0, y = 0, width = 0, height = 0;
     camera->get_Roi(&x, &y, &width, &height);
-    const QRect roi(x, y, width, height);
+    keep_inside(camera, {x, y, width, height});
     const QPoint offset = g.roi.isNull() ? QPoint() : g.roi.topLeft();
-    for (const CameraRect which : {WhiteBalance, BlackBalance, Exposure}) {
-      const auto read = [&] {
-        PictureRect r;
-        (camera->*style_of(which).get)(&r);
-        return QRect(r.left, r.top, r.width(), r.height());
-      };
-      QRect rect = read();
-      if (!roi.isEmpty() && !roi.contains(rect)) {  // left outside by a new region
-        rect_of(which) = g.MapSensorRect(middle_of_roi(roi).translated(-offset), false);
-        apply(which);
-        rect = read();
-      }
-      rect_of(which) = g.MapSensorRect(rect.translated(-offset), false);
-    }
+    for (const CameraRect which : kMeasuring)
+      rect_of(which) = g.MapSensorRect(read_rect(camera, which).translated(-offset), false);
     rect_of(Roi) = QRectF(QPointF(), QSizeF(g.turned(g.frame())));
   } else if (c.feature) {
     const QSizeF video = g.video;
@@ -87,6 +87,30 @@ void CameraRects::RefreshCameraRects() {
     rect_of(WhiteBalance) = rect ? g.MapSensorRect(*rect, false) : middle;
   }
   host_.repaint();
+}
+
+// One outside of the picture goes to its middle. Where that was a region's, it stays only as long as the region.
+void CameraRects::keep_inside(HZentrix camera, const QRect& picture) {
+  const QRect whole = whole_picture(camera);
+  if (picture.isEmpty() || whole.isEmpty()) return;
+  const QTransform to_pixels = QTransform::fromScale(whole.width(), whole.height());
+  const auto grown = [](const QRectF& r) { return r.adjusted(-2, -2, 2, 2); };  // another size rounds anew
+  for (const CameraRect which : kMeasuring) {
+    QRectF& put = put_[static_cast<size_t>(which)];
+    const QRectF now = read_rect(camera, which), then = to_pixels.mapRect(put);
+    const bool stands = grown(then).contains(now) && grown(now).contains(then);
+    if (QRectF(picture).contains(now) && !(stands && picture == whole)) continue;
+    const QRectF middle = middle_of_roi(picture);
+    const PictureRect r{static_cast<int>(middle.left()), static_cast<int>(middle.top()),
+                        static_cast<int>(middle.right()), static_cast<int>(middle.bottom())};
+    (camera->*style_of(which).put)(&r);
+    put = to_pixels.inverted().mapRect(read_rect(camera, which));
+  }
+}
+
+void CameraRects::let_go(HZentrix camera) {
+  if (camera) keep_inside(camera, whole_picture(camera));
+  put_ = {};
 }
 
 void CameraRects::apply(CameraRect which) {

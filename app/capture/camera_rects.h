@@ -13,6 +13,7 @@ class CameraRects final : public ViewPart {
   explicit CameraRects(ViewHost& host) : host_(host) {}
 
   void RefreshCameraRects();  // read back from the camera, after every change of geometry and every flip
+  void let_go(HZentrix);      // before it closes: it keeps its measuring rectangles, but not the region
   void show(CameraRect, bool on);
   // In pixels of the live picture; nothing while it is not shown, or the source has no such rectangle.
   std::optional<QRectF> GetCameraRect(CameraRect) const;
@@ -30,6 +31,7 @@ class CameraRects final : public ViewPart {
     int place;
   };
   std::optional<Hit> hit(QPointF view) const;
+  void keep_inside(HZentrix, const QRect& picture);
   void apply(CameraRect);
   QRectF& rect_of(CameraRect which) { return rects_[static_cast<size_t>(which)]; }
   const QRectF& rect_of(CameraRect which) const { return rects_[static_cast<size_t>(which)]; }
@@ -39,6 +41,7 @@ class CameraRects final : public ViewPart {
   ViewHost& host_;
   // Turned and mirrored like the picture, but not binned; from the region's corner.
   std::array<QRectF, kCameraRects> rects_;
+  std::array<QRectF, kCameraRects> put_;  // where keep_inside() put them: parts of the whole picture
   std::array<bool, kCameraRects> shown_{};
   RectTracker tracker_;
   CameraRect dragged_ = CameraRect::Exposure;

@@ -140,6 +140,7 @@ void LiveSource::attach(platform::WindowId messages) {
 
 void LiveSource::close() {
   AttachCamera({});
+  rects().let_go(camera().zentrix);
   dovrin_stop(handle_);
   handle_ = 0;
   geometry_ = {};

@@ -53,8 +53,18 @@ struct Camera : FakeCamera {
     return S_OK;
   }
   HRESULT get_Roi(int* x, int* y, int* width, int* height) override {
-    const QRect r = roi.isEmpty() ? QRect(0, 0, kWidth, kHeight) : roi;
-    *x = r.x(), *y = r.y(), *width = r.width(), *height = r.height();
+    if (roi.isEmpty()) return *x = *y = 0, get_Size(width, height);
+    *x = roi.x(), *y = roi.y(), *width = roi.width(), *height = roi.height();
+    return S_OK;
+  }
+  HRESULT put_eSize(uint32_t size) override {  // its region ends, its rectangles stay on their places
+    int before = 0, now = 0, height = 0;
+    get_Size(&before, &height);
+    if (const HRESULT refused = FakeCamera::put_eSize(size); failed(refused)) return refused;
+    get_Size(&now, &height);
+    roi = {};
+    for (PictureRect* const r : {&white, &exposure})
+      *r = {r->left * now / before, r->top * now / before, r->right * now / before, r->bottom * now / before};
     return S_OK;
   }
   HRESULT put_AWBAuxRect(const PictureRect* r) override { return white = *r, S_OK; }
@@ -753,6 +763,41 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   EXPECT_TRUE(camera.roi.isEmpty());
   live.ApplyRoi(false);  // takes back what was dragged, too
   EXPECT_EQ(rects.GetCameraRect(CameraRect::Roi), QRectF(0, 0, kWidth, kHeight));
+}
+
+// The camera keeps them, but not the region: the next day they would measure a corner of the whole picture.
+TEST_F(LiveWindow, RectanglesThatARegionBroughtInLeaveWithIt) {
+  using End = void (*)(LiveWindow&);
+  constexpr End kEnds[] = {
+      [](LiveWindow& t) { t.run()->ApplyRoi(false); },
+      [](LiveWindow& t) {
+        t.run()->set_resolution(1, false);
+        EXPECT_TRUE(eventually([&] { return t.view().picture_size().width() == kWidth / 2; }));
+      },
+      [](LiveWindow& t) { t.shell.live_window()->close_now(); },
+      [](LiveWindow& t) {
+        t.camera.lose();
+        EXPECT_TRUE(eventually([&] { return !t.run()->running(); }));
+        delete t.shell.area.subWindowList().at(0);  // as the main frame does when it closes
+      },
+  };
+  for (const End end : kEnds) {
+    camera.put_eSize(0);
+    camera.white = camera.exposure = {10, 10, 110, 110};
+    LiveRun& live = open();
+    live.show_rect(CameraRect::Roi, true);
+    drag(*view().part<CameraRects>(), {0, 0}, {250, 100});
+    live.ApplyRoi(true);
+    EXPECT_GE(camera.white.left, 250);
+    camera.exposure = {400, 300, 500, 400};  // the user has moved it
+    end(*this);
+    uint32_t half = 0;
+    camera.get_eSize(&half);
+    EXPECT_EQ(camera.white, (half ? PictureRect{96, 72, 224, 168} : PictureRect{256, 192, 384, 288}));
+    EXPECT_EQ(camera.exposure, (half ? PictureRect{200, 150, 250, 200} : PictureRect{400, 300, 500, 400}));
+    for (QMdiSubWindow* const window : shell.area.subWindowList()) delete window;
+    settle();
+  }
 }
 
 // What is marked in it is what the user sees there.
