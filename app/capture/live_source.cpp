@@ -110,6 +110,10 @@ void LiveSource::attach(platform::WindowId messages) {
     auto* const numbered = camera_face<IZentrixSerialNumber>(camera, kIidZentrixSerialNumber);
     if (numbered && succeeded(numbered->get_SerialNumber(serial))) context.serial = serial;
     if (g_astro_mode) {
+      int mains = 0, negative = 0;
+      camera->get_HZ(&mains);
+      camera->get_Negative(&negative);
+      put_back_ = [=] { camera->put_HZ(mains), camera->put_Negative(negative); };
       camera->put_HZ(2);        // direct current: no light that flickers
       camera->put_Negative(0);  // set at the microscope; no control here would take it off
     }
@@ -141,6 +145,7 @@ void LiveSource::attach(platform::WindowId messages) {
 void LiveSource::close() {
   AttachCamera({});
   rects().let_go(camera().zentrix);
+  if (const auto put_back = std::exchange(put_back_, {})) put_back();
   dovrin_stop(handle_);
   handle_ = 0;
   geometry_ = {};

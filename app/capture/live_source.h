@@ -80,7 +80,8 @@ class LiveSource {
   DovrinHandle handle_ = 0;
   QString title_;
   LiveGeometry geometry_;
-  LiveGeometry measured_;  // in which the view's measurements lie; stays when another camera is opened
+  LiveGeometry measured_;           // in which the view's measurements lie; stays when another camera is opened
+  std::function<void()> put_back_;  // what astronomy mode has changed in a camera that the microscope uses, too
   bool lost_ = false;
   bool silent_ = false;      // no frame comes, and the camera has gone from the list: it may come back
   uint64_t last_frame_ = 0;  // ms

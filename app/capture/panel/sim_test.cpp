@@ -69,12 +69,16 @@ TEST_F(Simulated, ACameraKeepsItsMagnificationBesideAnotherOfItsModel) {
 TEST_F(Simulated, ANegativeFromTheMicroscopeNeverInvertsTheStars) {
   ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));
   dovrin_put_negative(handle(), true);
+  camera_context().camera.zentrix->put_HZ(1);
   for (const bool astronomy : {true, false}) {
     close_windows();
     dovrin_fini();
     g_astro_mode = astronomy;
     ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));
-    EXPECT_FALSE(dovrin_get_negative(handle()));
+    EXPECT_EQ(dovrin_get_negative(handle()), !astronomy);  // and stays at the microscope
+    int mains = 0;
+    camera_context().camera.zentrix->get_HZ(&mains);
+    EXPECT_EQ(mains, astronomy ? 2 : 1);
   }
 }
 
