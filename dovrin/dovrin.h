@@ -63,7 +63,8 @@ enum DovrinMainMessage : uint32_t {
 struct DovrinSetup {
   platform::WindowId main_window = 0;
   std::string zentrix, quorlan;  // file names of the two camera libraries, beside the executable; or paths
-  bool astronomy = false;        // else microscope mode: how cameras balance white, and where recordings go
+  // Else microscope mode: how cameras balance white, where a device's settings are kept, whether captures have markers.
+  bool astronomy = false;
 };
 // False: a library can't be loaded; everything else works. Why stands in the log.
 bool dovrin_init(const DovrinSetup&);
