@@ -7,7 +7,7 @@
 #include <QPainter>
 #include <QTemporaryDir>
 
-#include "dovrin/fake_camera.h"
+#include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "ui/render.h"
 

@@ -12,9 +12,9 @@
 #include <QTimer>
 #include <filesystem>
 
-#include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
 #include "dovrin/session.h"
+#include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "morvessa/morvessa.h"
 #include "platform/paths.h"

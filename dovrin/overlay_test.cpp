@@ -5,8 +5,8 @@
 
 #include <QPainter>
 
-#include "dovrin/fake_camera.h"
 #include "dovrin/session.h"
+#include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "ui/render.h"
 

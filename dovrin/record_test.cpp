@@ -18,9 +18,9 @@ extern "C" {
 #include <QFile>
 #include <QTemporaryDir>
 
-#include "dovrin/fake_camera.h"
 #include "dovrin/media.h"
 #include "dovrin/recorder.h"
+#include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "media/bgr_converter.h"
 #include "morvessa/morvessa.h"

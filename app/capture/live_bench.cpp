@@ -12,7 +12,7 @@
 #include "app/capture/live_run.h"
 #include "app/capture/module.h"
 #include "app/imagewin/testing_shell.h"
-#include "dovrin/fake_camera.h"
+#include "dovrin/testing_camera.h"
 
 namespace {
 

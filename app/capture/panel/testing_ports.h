@@ -12,7 +12,7 @@
 
 #include "app/capture/live_host.h"
 #include "app/capture/panel/group_table.h"
-#include "dovrin/fake_camera.h"
+#include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "ui/testing_ui.h"
 

@@ -20,7 +20,7 @@
 #include "app/imagewin/browser/browse_view.h"
 #include "app/imagewin/browser/exhibit_view.h"
 #include "app/imagewin/testing_shell.h"
-#include "dovrin/fake_camera.h"
+#include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
