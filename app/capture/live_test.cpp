@@ -4,6 +4,7 @@
 #include <QScrollBar>
 
 #include "app/capture/testing_live.h"
+#include "app/imagewin/clipboard.h"
 #include "app/imagewin/save_image.h"
 #include "lintavo/lintavo.h"
 
@@ -11,7 +12,9 @@ namespace capture {
 namespace {
 
 TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
+  g_astro_mode = false;
   LiveRun& run = open();
+  magnifications().put({{"10X", 500000, "mm"}}, 0);
   ui::Answers answers;
   EXPECT_TRUE(run.can_calibrate());
   run.SetBinning(2);
@@ -21,6 +24,12 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
   EXPECT_FALSE(run.can_calibrate());
   EXPECT_EQ(answers.asked.size(), 2);
+  // A copy can be calibrated there, and tells what its size is.
+  frame();
+  ASSERT_TRUE(copy_image(view()));
+  paste_image();
+  EXPECT_EQ(images().at(0)->info().coarseness(), 2);
+  EXPECT_EQ(images()[0]->calibration(), 250000);
 }
 
 TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
