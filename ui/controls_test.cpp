@@ -13,6 +13,7 @@
 
 #include "ui/ask.h"
 #include "ui/color_button.h"
+#include "ui/count_edit.h"
 #include "ui/dock_pane.h"
 #include "ui/form.h"
 #include "ui/histogram_graph.h"
@@ -39,6 +40,16 @@ TEST(NumberBox, StepsFromWhatWasTypedAndLeavesItAsItIs) {
       EXPECT_EQ(box.text(), step > 0 ? row.up : row.down) << row.typed;
     }
   }
+}
+
+TEST(CountEdit, KeepsWhatLastPassedWhileItIsDisabled) {
+  ui::CountEdit edit(60, 1, 100);
+  edit.set_number(30);
+  EXPECT_TRUE(edit.check());
+  edit.set_number(40);
+  edit.setEnabled(false);
+  EXPECT_TRUE(edit.check());
+  EXPECT_EQ(edit.value(), 30);
 }
 
 TEST(CColorButton, AutomaticPaletteAndOther) {

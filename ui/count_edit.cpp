@@ -5,8 +5,7 @@
 
 namespace ui {
 
-CountEdit::CountEdit(int value, int first, int last, QWidget* parent)
-    : NumberBox(first, last, parent), initial_(value) {
+CountEdit::CountEdit(int value, int first, int last, QWidget* parent) : NumberBox(first, last, parent), passed_(value) {
   set_number(value);
   setAlignment(Qt::AlignLeft);
   setMinimumWidth(fontMetrics().horizontalAdvance("00000000000"));
@@ -15,12 +14,15 @@ CountEdit::CountEdit(int value, int first, int last, QWidget* parent)
 
 int CountEdit::value() const {
   const auto typed = number();
-  return isEnabled() && typed && *typed >= minimum_ && *typed <= maximum_ ? static_cast<int>(*typed) : initial_;
+  return isEnabled() && typed && *typed >= minimum_ && *typed <= maximum_ ? static_cast<int>(*typed) : passed_;
 }
 
 bool CountEdit::check(const char* own_message) {
   const auto typed = number();
-  if (!isEnabled() || typed == value()) return true;
+  if (!isEnabled() || typed == value()) {
+    passed_ = value();
+    return true;
+  }
   setFocus();
   selectAll();
   const QString range = format_text(lintavo_string("ids_int_minmax"), minimum_, maximum_);
