@@ -170,8 +170,8 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
     Change expected;
     const char* name;
   } cases[] = {
-      {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "200"); }, range(100, 200),
-       "Range: 100 200"},
+      {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "12,5"), type(d, "high", "200"); }, range(12, 200),
+       "Range: 12 200"},
       {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "20"); }, range(20, 100),
        "Range: 20 100"},
       {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "100"), click(d, "invert"); },

@@ -11,7 +11,7 @@
 LevelDialog::LevelDialog(QWidget* parent, ImageEdit& edit, std::initializer_list<const char*> boxes)
     : PreviewDialog(parent, edit), graph_(add<LevelGraph>("graph", edit.before())), line_(new QHBoxLayout) {
   for (const char* name : boxes) {
-    auto* const box = add<QSpinBox>(name);
+    auto* const box = add<ui::SpinBox>(name);
     box->setRange(0, 255);
     line_->addWidget(label(box));
     line_->addWidget(box);
