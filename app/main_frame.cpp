@@ -516,6 +516,7 @@ bool CMainFrame::ask_close() {
 // Live ones first: their cameras stop, and recordings are complete, while the images are still there.
 void CMainFrame::destroy_windows() {
   closing_ = true;
+  active_ = nullptr;  // it would still be asked for its view while it goes
   for (const bool live : {true, false}) {
     for (const Child& child : std::vector(children_)) {
       if (child.window && bool(child.kind & (Live | Playback)) == live) delete child.window;
