@@ -23,18 +23,6 @@ ImageEdit::operator bool() const {
   return ok_;
 }
 
-Result ImageEdit::preview(const Change& change) {
-  if (!ok_ || !view_) return Result::Stopped;
-  PackedDib image = snapshot_;
-  const Result result = change(image);
-  if (succeeded(result)) {
-    show(image);
-  } else {
-    restore();
-  }
-  return view_ ? result : Result::Stopped;
-}
-
 void ImageEdit::show(const PackedDib& image) {
   if (!ok_ || !view_) return;
   previewed_ = true;

@@ -19,10 +19,10 @@ namespace {
 int first_byte(const CScopeView& view) {
   return view.image().view().rows[0];
 }
-Result invert(PackedDib& image) {
+PackedDib inverted(PackedDib image) {
   const DibEdit edit = image.edit();
   for (size_t i = 0; i < edit.stride * static_cast<size_t>(edit.height); ++i) edit.rows[i] ^= 0xFF;
-  return Result::Done;
+  return image;
 }
 
 // Notes what the view tells it, and stands for a count.
@@ -65,12 +65,12 @@ struct UndoTest : testing::Test {
 
 TEST_F(UndoTest, crop_moves_what_is_drawn_on_the_image) {
   ImageEdit crop(view);
-  EXPECT_EQ(crop.preview([](PackedDib& image) { return image = plain(10, 10, 20), Result::Done; }), Result::Done);
+  crop.show(plain(10, 10, 20));
   crop.accept("crop");
   view.image_moved(QTransform::fromTranslate(-10, -10));
   EXPECT_THAT(moves(), ElementsAre(QPointF(-10, -10)));
   ImageEdit negative(view);
-  EXPECT_EQ(negative.preview(invert), Result::Done);
+  negative.show(inverted(negative.before()));
   negative.accept("invert");
   step(-1);
   EXPECT_THAT(moves(), ElementsAre());
@@ -90,20 +90,19 @@ TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
   {
     ImageEdit edit(view);
     ASSERT_TRUE(edit);
-    EXPECT_EQ(edit.preview(invert), Result::Done);
+    edit.show(inverted(edit.before()));
     EXPECT_EQ(first_byte(view), 10 ^ 0xFF);
-    EXPECT_EQ(edit.preview(invert), Result::Done);  // not the last preview again
+    edit.show(inverted(edit.before()));  // not the last preview again
     EXPECT_EQ(first_byte(view), 10 ^ 0xFF);
-    const auto fail = [](PackedDib& image) { return invert(image) == Result::Done ? Result::Failed : Result::Done; };
-    EXPECT_EQ(edit.preview(fail), Result::Failed);
+    edit.restore();
     EXPECT_EQ(first_byte(view), 10);
-    EXPECT_EQ(edit.preview(invert), Result::Done);
+    edit.show(inverted(edit.before()));
   }
   EXPECT_EQ(first_byte(view), 10);  // cancelled
   EXPECT_FALSE(view.image_modified());
   EXPECT_THAT(names(), ElementsAre("opened"));
   ImageEdit edit(view);
-  EXPECT_EQ(edit.preview(invert), Result::Done);
+  edit.show(inverted(edit.before()));
   edit.accept(QString(100, 'x'));
   EXPECT_TRUE(view.image_modified());
   EXPECT_EQ(view.frame()->windowTitle(), "a*");
@@ -116,7 +115,7 @@ TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
 
 TEST_F(UndoTest, a_picture_is_modified_while_it_differs_from_its_file) {
   ImageEdit edit(view);
-  ASSERT_EQ(edit.preview(invert), Result::Done);
+  edit.show(inverted(edit.before()));
   edit.accept("invert");
   step(-1);
   EXPECT_FALSE(view.image_modified());
@@ -134,11 +133,9 @@ TEST_F(UndoTest, a_picture_is_modified_while_it_differs_from_its_file) {
 TEST_F(UndoTest, the_window_closes_under_a_command) {
   CScopeView* const other = shell.open_image({.image = plain(9, 9, 1)});
   ImageEdit edit(*other);
-  const auto close = [&](PackedDib& image) {
-    delete other->frame()->parentWidget();
-    return invert(image);
-  };
-  EXPECT_EQ(edit.preview(close), Result::Stopped);
+  delete other->frame()->parentWidget();
+  EXPECT_FALSE(edit.view());
+  edit.show(inverted(edit.before()));
   edit.accept("late");
 }
 

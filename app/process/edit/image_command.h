@@ -4,6 +4,7 @@
 
 #include "app/base/shell.h"
 #include "app/imagewin/image_edit.h"
+#include "platform/change.h"
 
 // The state of a command for every image that may be edited. With a condition: only when that holds too.
 State image_command_state(const Context&, bool condition = true);
