@@ -33,7 +33,7 @@ bool dovrin_fbroadcasting(DovrinHandle h) {
 void dovrin_reset(DovrinHandle h) {
   on(h, [](Session& s) { s.reset(); });
 }
-void dovrin_notify(DovrinHandle h, int event, int /*value*/) {
+void dovrin_notify(DovrinHandle h, int event) {
   on(h, [=](Session& s) { s.notify(event); });
 }
 void dovrin_put_trigger(DovrinHandle h, TriggerMode mode) {

@@ -160,9 +160,9 @@ bool dovrin_fcapturing(DovrinHandle);              // a video is being recorded
 bool dovrin_fbroadcasting(DovrinHandle);
 
 void dovrin_reset(DovrinHandle);  // after a change of geometry: drops the frames of the old one, and ends a pause
-void dovrin_notify(DovrinHandle, int event, int value);  // a UM_CAMERA_EVENT that the window hands back
-enum class TriggerMode { Video, Software, External };    // as the camera library counts them
-void dovrin_put_trigger(DovrinHandle, TriggerMode);      // that the camera has been put into
+void dovrin_notify(DovrinHandle, int event);           // a UM_CAMERA_EVENT that the window hands back
+enum class TriggerMode { Video, Software, External };  // as the camera library counts them
+void dovrin_put_trigger(DovrinHandle, TriggerMode);    // that the camera has been put into
 
 // ---- Sizes: unrotated, unbinned, without region of interest. Empty: none, or not known yet.
 

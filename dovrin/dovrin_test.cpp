@@ -110,7 +110,7 @@ TEST(Dovrin, NothingHappensWithoutASource) {
     dovrin_draw(h, painter, {}, 1, 1, {0, 0, 9, 9});
     dovrin_set_state(h, kStateRunning);
     dovrin_reset(h);
-    dovrin_notify(h, 129, 0);
+    dovrin_notify(h, 129);
     dovrin_put_trigger(h, TriggerMode::Software);
     dovrin_put_capture(h, kFormatRaw);
     dovrin_stop_capture(h);
@@ -221,7 +221,7 @@ TEST(Dovrin, EveryStillRequestIsAnsweredOnce) {
   EXPECT_EQ(live.window.count(UM_STILL_READY), 3);
   EXPECT_EQ(dovrin_get_state(live.h), kStateStopped);
   EXPECT_FALSE(dovrin_grabber_stillimage(live.h));
-  dovrin_notify(live.h, ZENTRIX_EVENT_DISCONNECTED, 0);
+  dovrin_notify(live.h, ZENTRIX_EVENT_DISCONNECTED);
 }
 
 // The picture is scaled elsewhere; in the end the window shows what painting the frame itself would show.

@@ -5,8 +5,8 @@
 
 namespace platform {
 
-void set_log_level(int level);  // 0: nothing
-int log_level();
+int log_level();                                  // 0: nothing
+void set_log_level(int level);                    // for tests
 void log_line(int level, std::string_view line);  // "zentrix: ..."; written when level <= log_level()
 
 }  // namespace platform

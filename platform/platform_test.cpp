@@ -166,12 +166,15 @@ TEST(Settings, AStartOnAFullDiskKeepsThem) {
 TEST(Settings, WithoutMemoryAWriteFailsAndTheOldValueStays) {
   SettingsKey key("Software/Test");
   key.put_text("Long", "old");
-  SettingsBatch batch;
-  sqlite3_hard_heap_limit64(sqlite3_memory_used() + 10000);
-  const bool put = key.put_text("Long", std::string(100000, 'n')),
-             put_blob = key.put_binary("Long", std::vector<uint8_t>(100000));
-  sqlite3_hard_heap_limit64(0);
-  EXPECT_FALSE(put || put_blob || batch.commit());
+  const uint64_t failures = settings_failures();
+  {
+    const SettingsBatch batch;
+    sqlite3_hard_heap_limit64(sqlite3_memory_used() + 10000);
+    EXPECT_FALSE(key.put_text("Long", std::string(100000, 'n')));
+    EXPECT_FALSE(key.put_binary("Long", std::vector<uint8_t>(100000)));
+    sqlite3_hard_heap_limit64(0);
+  }
+  EXPECT_GT(settings_failures(), failures);
   EXPECT_EQ(key.text("Long"), "old");
 }
 

@@ -299,15 +299,9 @@ bool SettingsKey::remove(std::string_view name) {
 }
 SettingsBatch::SettingsBatch() {
   store().begin();
-  failures_before_ = store().failures();
 }
 SettingsBatch::~SettingsBatch() {
-  commit();
-}
-
-bool SettingsBatch::commit() {
-  if (std::exchange(open_, false)) store().end();
-  return store().failures() == failures_before_;
+  store().end();
 }
 
 uint64_t settings_failures() {

@@ -38,12 +38,6 @@ class SettingsBatch {
   ~SettingsBatch();
   SettingsBatch(const SettingsBatch&) = delete;
   SettingsBatch& operator=(const SettingsBatch&) = delete;
-
-  bool commit();  // ends the batch, as the destructor does; false: some of its values were not stored
-
- private:
-  uint64_t failures_before_;
-  bool open_ = true;
 };
 
 // Writes that were not stored so far. Whoever calls code that writes many values compares it before and after.

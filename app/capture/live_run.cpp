@@ -144,7 +144,7 @@ void LiveRun::on_message(platform::Message& message) {
     case UM_NEW_FRAME:
       return OnNewFrame();
     case UM_CAMERA_EVENT:
-      return OnCameraEvent(static_cast<uint32_t>(message.w), static_cast<int>(message.l));
+      return OnCameraEvent(static_cast<uint32_t>(message.w));
     case UM_CAPTURE_STATE:
       return recordings_.OnCaptureState(static_cast<DovrinCaptureEnd>(message.w));
     case UM_VIDEO_SIZE_CHANGED:
@@ -179,7 +179,7 @@ void LiveRun::OnNewFrame() {
   }
 }
 
-void LiveRun::OnCameraEvent(uint32_t event, int value) {
+void LiveRun::OnCameraEvent(uint32_t event) {
   const SourceKind kind = source_.info().kind;
   if (kind == kSourceNetwork && static_cast<int>(event) != -1) {
     return camera_pane().OnNetParamChanged(static_cast<int>(event));
@@ -189,7 +189,7 @@ void LiveRun::OnCameraEvent(uint32_t event, int value) {
     return;
   }
   if (kind == kSourceNative) camera_pane().OnCameraEvent(event);
-  dovrin_notify(handle(), static_cast<int>(event), value);
+  dovrin_notify(handle(), static_cast<int>(event));
   if (dovrin_get_state(handle()) == kStateStopped) source_lost();
 }
 

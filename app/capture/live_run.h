@@ -75,7 +75,7 @@ class LiveRun final : public ViewPart,
   void on_message(platform::Message&) override;
   void OnNotice(Notice) override;
   void OnNewFrame();
-  void OnCameraEvent(uint32_t event, int value);
+  void OnCameraEvent(uint32_t event);
 
   void StartCaptureSession();
   void stop_source();
