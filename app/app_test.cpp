@@ -302,7 +302,7 @@ TEST(MainFrame, AClickOnAShapeLeavesItWhereItIsWhileTheMeasurementListIsOpen) {
   EXPECT_EQ(line.points, (std::vector<PointD>{{301, 200}, {501, 200}}));
 }
 
-// What has enough points is kept. A line without its end goes, and that is all that Undo does then.
+// What has enough points is kept, but for Undo.
 TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
   ui::Answers answers;
   CMainFrame frame(all_modules());
@@ -332,10 +332,33 @@ TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
   EXPECT_EQ(shapes(), 1u);
   begin(Cmd::Polygon, corners);
   QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
-  EXPECT_EQ(shapes(), 2u);
+  EXPECT_EQ(shapes(), 1u);
   begin(Cmd::Text, {{50, 50}});
   QTest::keyClick(&view, Qt::Key_B, Qt::ShiftModifier);  // not Binary
   EXPECT_TRUE(part.drawing());
+}
+
+// And nothing else. On a live picture there is nothing else.
+TEST(MainFrame, UndoTakesBackTheShapeThatIsBeingDrawn) {
+  ui::Answers answers;
+  CMainFrame frame(all_modules());
+  frame.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&frame, 60'000));
+  const CommandRouter& router = *frame.findChild<CommandRouter*>();
+  for (const Where kind : {Image, Live}) {
+    CScopeView& view = kind == Live ? frame.new_frame(Live)->view() : *frame.open_image(picture(400, 300));
+    if (kind == Live) view.set_picture({400, 300}, [](QPainter&, const ViewMap&) {});
+    if (kind == Image) frame.run_command(Cmd::Invert);
+    const State before = router.state(Cmd::Undo);
+    frame.run_command(Cmd::Polygon);
+    for (const QPoint at : {QPoint(20, 20), {200, 20}, {200, 200}})
+      QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.map().to_view(at).toPoint());
+    EXPECT_EQ(router.state(Cmd::Undo), State::Enabled);
+    QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(view.part<measure::LayersPart>()->set().GetShapeCount(), 0u);
+    EXPECT_EQ(router.state(Cmd::Undo), before);
+    EXPECT_EQ(router.state(Cmd::Polygon), State::Checked);
+  }
 }
 
 TEST(MainFrame, ZoomBoxStepsOnFromThePresentZoom) {

@@ -70,10 +70,9 @@ QString CommandRouter::text(Cmd id) const {
 }
 
 void CommandRouter::run(Cmd id) {
-  // A command ends the shape that is being drawn, but for zooming. If that drops it, nothing is left for Undo.
+  // A command ends the shape that is being drawn, but for zooming and for Undo, which takes it back.
   const bool zooms = id >= Cmd::ZoomIn && id <= Cmd::Fit;
-  const bool dropped = !zooms && !measure::tool_end_shape();
-  if (dropped && id == Cmd::Undo) return;
+  if (!zooms && id != Cmd::Undo) measure::tool_end_shape();
   const Match found = match(id);
   if (!found.command || found.state == State::Disabled) return;
   found.command->run(found.context);

@@ -60,7 +60,11 @@ constexpr Command kCommands[] = {
      .state = picture, .run = [](const Context& c) { print_view(*c.view); }},
 
     {.id = Cmd::Undo, .where = Image, .text = "ids_menu_undo", .keys = "Ctrl+Z", .icon = "undo",
-     .state = [](const Context& c) { return when(c.view->may_undo() && c.view->history().can_undo()); },
+     .state = [](const Context& c) {
+       const DrawnLayers* const drawn = c.view->layers();
+       if (drawn && drawn->drawing()) return State::Pass;
+       return when(c.view->may_undo() && c.view->history().can_undo());
+     },
      .run = [](const Context& c) { step_history(c, -1); }},
     {.id = Cmd::Redo, .where = Image, .text = "ids_menu_redo", .keys = "Ctrl+Y; Ctrl+Shift+Z", .icon = "redo",
      .state = [](const Context& c) { return when(c.view->may_undo() && c.view->history().can_redo()); },

@@ -52,6 +52,7 @@ class DrawnLayers {
   virtual Loaded load(std::span<const uint8_t>) = 0;
   virtual std::vector<QStringList> print_rows() const = 0;  // a table below the printed picture, titles first
   virtual bool takes_edit_commands() const = 0;             // Copy and Select All are about shapes now
+  virtual bool drawing() const { return false; }            // a shape is half drawn: Undo takes it back
 };
 
 // The picture that saving, copying and exporting take from a window: its image, or the frame that a film or live

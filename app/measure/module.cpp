@@ -68,6 +68,9 @@ void add_scale_bar(const Context& c) {
 std::vector<Command> make_commands() {
   // clang-format off
   std::vector<Command> commands = {
+      {.id = Cmd::Undo, .where = kPictures, .text = "ids_menu_undo", .keys = "Ctrl+Z", .icon = "undo",
+     .state = [](const Context& c) { return when(part(c) && part(c)->drawing()); },
+     .run = [](const Context& c) { part(c)->drop_unfinished(); }},
       {.id = Cmd::Cut, .where = kPictures, .text = "ids_menu_cut", .keys = "Ctrl+X", .icon = "cut", .state = selected,
      .run = [](const Context& c) { layers(c).DeleteSelected(true, false, c.view); }},
       {.id = Cmd::Delete, .where = kPictures, .text = "ids_menu_delete", .keys = "Del", .icon = "delete",

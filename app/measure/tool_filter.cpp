@@ -7,6 +7,7 @@
 #include <QStatusTipEvent>
 #include <QToolBar>
 
+#include "app/base/shell.h"
 #include "app/measure/shape.h"
 
 namespace measure {
@@ -62,6 +63,7 @@ class ToolFilter final : public QObject {
   void tell(const QString& tip) {
     QStatusTipEvent event(tip);
     if (window_) QCoreApplication::sendEvent(window_, &event);
+    if (has_shell()) shell().refresh_commands();  // Undo
   }
   QPointer<QWidget> window_;
   std::function<void()> end_;
@@ -85,10 +87,8 @@ void tool_forget_shape(uint64_t shape) {
   filter().release();
 }
 
-bool tool_end_shape() {
-  const uint64_t shape = g_shape;
+void tool_end_shape() {
   filter().end();
-  return shape == 0 || find_shape(shape);
 }
 
 bool tool_holds_input() {
