@@ -328,7 +328,7 @@ class Line2 final : public Shape {
     const Line along = first_line(), target = second_line();
     const PointD d = along.direction(), by = labelOffset[kMarker];
     PointD start = middle(along.a, along.b);
-    start = start + d * (d.x != 0 ? by.x / d.x : by.y / d.y);
+    start = start + d * (std::abs(d.x) >= std::abs(d.y) ? by.x / d.x : by.y / d.y);
     return {start, foot(start, target.a, target.direction())};
   }
 

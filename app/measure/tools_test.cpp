@@ -151,6 +151,34 @@ TEST_F(Tools, shapes_moved_together_keep_their_arrangement) {
   EXPECT_EQ(shapes[1]->points[0], (PointD{50, 25}));
 }
 
+TEST_F(Tools, the_marker_of_a_distance_follows_the_mouse) {
+  struct Row {
+    int sub_kind;
+    std::vector<Point32> clicks;
+    QPointF marker, by;
+  };
+  const Row rows[] = {
+      {0, {{100, 100}, {300, 100}, {100, 300}, {300, 300}}, {200, 120}, {50, 0}},
+      {0, {{100, 100}, {300, 200}, {100, 300}, {300, 400}}, {184, 182}, {40, 20}},
+      {0, {{100, 100}, {100, 300}, {300, 100}, {300, 300}}, {120, 200}, {0, 50}},
+      {0, {{100, 100}, {101, 300}, {300, 100}, {301, 300}}, {120, 200}, {2, 50}},
+      {3,
+       {{90, 100}, {91, 300}, {110, 100}, {111, 300}, {290, 100}, {291, 300}, {310, 100}, {311, 300}},
+       {130, 200},
+       {-2, -50}},
+  };
+  for (const Row& row : rows) {
+    FakeWindow window({400, 400});
+    window.draw(8, row.sub_kind, row.clicks);
+    window.part.SelectTool(Cmd::ObjectSelect);
+    window.drag(row.marker, row.marker + row.by);
+    const QPointF now = row.marker + row.by;
+    int label = 0;
+    window.set.HitTestLabel({now.x(), now.y()}, label);
+    EXPECT_EQ(label, 1) << row.sub_kind << ' ' << row.clicks[1].x;
+  }
+}
+
 TEST_F(Tools, polygon_ends_with_the_right_button) {
   const auto draw = [](FakeWindow& window, std::vector<QPointF> clicks) {
     window.part.SelectTool(Cmd::Polygon);
