@@ -68,7 +68,7 @@ enum LabelKind : uint8_t {
 
 enum class TextAlign { Left, Centre, Right };
 
-// Of the measurement list, of reports and of printed tables.
+// The columns of measured values, see columns.h. Stored: new ones go to the end.
 enum ColumnType : int {
   kColumnIndex,
   kColumnName,
@@ -82,6 +82,7 @@ enum ColumnType : int {
   kColumnDistance,
   kColumnWidth,
   kColumnHeight,
+  kMeasureColumns,  // how many there are
 };
 
 }  // namespace measure

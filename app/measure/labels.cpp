@@ -100,49 +100,6 @@ QString Shape::area_text(double value) const {
   return text;
 }
 
-Measures::Pair cell_numbers(const Shape& shape, ColumnType column_type) {
-  Measures m = shape.GetMeasures();
-  switch (column_type) {
-    case kColumnDiameter:
-      return m.diameters;
-    case kColumnArea:
-      return m.areas;
-    case kColumnLength:
-      return m.lengths;
-    case kColumnAngle:
-      for (auto& angle : m.angle) {
-        if (angle) *angle *= angle_factor(units().angle());
-      }
-      return m.angle;
-    case kColumnDistance:
-      return {m.distance};
-    case kColumnWidth:
-      return {m.width};
-    case kColumnHeight:
-      return {m.height};
-    default:
-      return {};
-  }
-}
-
-QString cell_text(const Shape& shape, ColumnType column_type) {
-  const auto point = [&](const std::optional<PointD>& p) { return p ? point_text(*p) : QString(); };
-  switch (column_type) {
-    case kColumnIndex:
-      return shape.layer ? QString::number(shape.layer->index_of(&shape) + 1) : QString();
-    case kColumnName:
-      return shape.GetName();
-    case kColumnPosition:
-      return point(shape.GetMeasures().position);
-    case kColumnStart:
-      return point(shape.GetMeasures().start);
-    case kColumnEnd:
-      return point(shape.GetMeasures().end);
-    default:
-      return pair_text(cell_numbers(shape, column_type));
-  }
-}
-
 // ---- Labels
 
 // The shift that brings a whole label into the picture: a number that hangs over the edge would be cut to another one.

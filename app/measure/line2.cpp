@@ -43,7 +43,7 @@ class Line2 final : public Shape {
       m.start = m.points[2];
       m.end = m.points[3];
     }
-    if (const auto d = marked_distance()) m.distance = *d / f;
+    if (const auto d = marked_distance()) m.distance[0] = *d / f;
     return m;
   }
 
@@ -114,8 +114,7 @@ class Line2 final : public Shape {
       rows.calculation.back().value += ", " + second.calculation[0].value;
     }
     add_angle_rows(rows, m.angle);
-    if (GetKind() != kKindPerpendicular)
-      AddTextRow(rows, lintavo_string("ids_layer_sheet9"), m.distance ? number_text(*m.distance) : QString());
+    if (GetKind() != kKindPerpendicular) AddTextRow(rows, lintavo_string("ids_layer_sheet9"), pair_text(m.distance));
 
     for (size_t i = 0; i < points.size(); ++i) {
       QString name = lintavo_string(i % 2 ? "ids_layer_sheet8" : "ids_layer_sheet7") + '.' + QString::number(i / 2 + 1);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "app/measure/columns.h"
 #include "lintavo/lintavo.h"
 #include "platform/bytes.h"
 #include "platform/math.h"
@@ -15,18 +16,9 @@ std::array<MeasureColumn, kMeasureColumns> g_measure_columns = default_columns()
 
 namespace {
 
-struct ColumnRow {
-  const char* title;
-  int width;
-};
-constexpr ColumnRow kColumns[kMeasureColumns] = {
-    {"ids_index", 64},         {"ids_name", 128},        {"ids_layer_sheet2", 128}, {"ids_layer_sheet3", 96},
-    {"ids_layer_sheet4", 96},  {"ids_layer_sheet5", 96}, {"ids_layer_angle", 64},   {"ids_layer_sheet7", 128},
-    {"ids_layer_sheet8", 128}, {"ids_layer_sheet9", 96}, {"ids_width", 96},         {"ids_height", 96}};
-
 std::array<int, kMeasureColumns> default_widths() {
   std::array<int, kMeasureColumns> widths;
-  for (size_t i = 0; i < widths.size(); ++i) widths[i] = kColumns[i].width;
+  for (int i = 0; i < kMeasureColumns; ++i) widths[static_cast<size_t>(i)] = column_row(ColumnType{i}).width;
   return widths;
 }
 
@@ -85,7 +77,7 @@ std::array<MeasureColumn, kMeasureColumns> default_columns() {
 }
 
 QString measure_column_title(ColumnType type) {
-  return lintavo_string(kColumns[type].title);
+  return lintavo_string(column_row(type).title);
 }
 
 void layer_module_init() {

@@ -30,7 +30,6 @@ struct LayerSettings {
 extern LayerSettings g_layer_settings;
 
 // Columns of the measurement list, of reports and of printed tables.
-constexpr int kMeasureColumns = 12;
 struct MeasureColumn {
   ColumnType type = kColumnIndex;  // what it shows: cell_text() in shape.h
   bool visible = true;

@@ -37,8 +37,7 @@ struct Measures {
   // For relations: ends of the first and second line, or the centres of two circles.
   std::vector<PointD> points;
   std::optional<PointD> position, start, end;
-  Pair diameters, areas, lengths, angle;
-  std::optional<double> distance, width, height;
+  Pair diameters, areas, lengths, angle, distance, width, height;
 };
 
 // The points of a shape, for the line profile.

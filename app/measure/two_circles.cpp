@@ -27,7 +27,7 @@ class TwoCircles final : public Shape {
     m.diameters = {2 * first->radius / f, 2 * second->radius / f};
     m.areas = {kPi * first->radius * first->radius / (f * f), kPi * second->radius * second->radius / (f * f)};
     m.points = {*m.start, *m.end};
-    m.distance = distance(*m.start, *m.end);
+    m.distance[0] = distance(*m.start, *m.end);
     m.angle[0] = line_direction_angle(first->centre, second->centre);
     return m;
   }
@@ -69,8 +69,8 @@ class TwoCircles final : public Shape {
     both("ids_layer_sheet3", [&](Ring r) { return number_text(2 * r.radius / f); });
     both("ids_layer_perimeter", [&](Ring r) { return number_text(2 * kPi * r.radius / f); });
     both("ids_layer_sheet4", [&](Ring r) { return number_text(kPi * r.radius * r.radius / (f * f)); });
-    AddTextRow(rows, lintavo_string("ids_layer_sheet9"), m.distance ? number_text(*m.distance) : QString());
-    if (m.distance) {
+    AddTextRow(rows, lintavo_string("ids_layer_sheet9"), pair_text(m.distance));
+    if (m.distance[0]) {
       add_slope_row(rows, ring(0)->centre - ring(1)->centre);
       add_angle_rows(rows, m.angle);
     } else if (!by_radius()) {
@@ -108,7 +108,7 @@ class TwoCircles final : public Shape {
     const auto first = ring(0), second = ring(1);
     if (!IsComplete() || !first || !second) return std::nullopt;
     const PointD mid = middle(first->centre, second->centre);
-    return LabelText{.text = length_text(*GetMeasures().distance),
+    return LabelText{.text = length_text(*GetMeasures().distance[0]),
                      .anchor = mid,
                      .place = place_beside(second->centre - first->centre),
                      .displaced_from = TextSpot{mid, TextPlace::Centred}};

@@ -1,0 +1,23 @@
+// The one table of columns: of the measurement list, of reports, workbooks and printed tables.
+#pragma once
+#include <variant>
+
+#include "app/measure/shape.h"
+
+namespace measure {
+
+struct ColumnRow {
+  enum Unit { None, Length, Area, Angle };
+  using Text = QString (*)(const Shape&);
+  using Place = std::optional<PointD> Measures::*;
+  using Numbers = Measures::Pair Measures::*;
+
+  ColumnType type;
+  const char* title;
+  int width;  // in the list, until the user chooses another
+  Unit unit;
+  std::variant<Text, Place, Numbers> value;
+};
+const ColumnRow& column_row(ColumnType);
+
+}  // namespace measure
