@@ -6,8 +6,8 @@
 #include <QMimeData>
 
 #include "app/base/units.h"
-#include "app/measure/fake_host.h"
 #include "app/measure/settings.h"
+#include "app/measure/testing_host.h"
 #include "platform/md5.h"
 
 using namespace measure;

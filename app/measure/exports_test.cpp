@@ -12,9 +12,9 @@
 #include "app/imagewin/export_image.h"
 #include "app/imagewin/testing_shell.h"
 #include "app/measure/exports.h"
-#include "app/measure/fake_host.h"
 #include "app/measure/module.h"
 #include "app/measure/settings.h"
+#include "app/measure/testing_host.h"
 #include "ui/ask.h"
 
 using namespace measure;

@@ -303,22 +303,23 @@ bool CLayerSet::MoveSelection(PointD delta) {
   return !selection_.empty();
 }
 
-bool CLayerSet::DeleteSelected(bool cut, bool ask, QWidget* parent) {
+void CLayerSet::CutSelection() {
+  if (selection_.empty()) return;
+  CopySelection();
+  remove(selection_);
+}
+
+bool CLayerSet::DeleteSelection(QWidget* parent) {
   if (selection_.empty()) return false;
-  if (ask) {
-    std::vector<uint64_t> chosen;
-    for (const Shape* shape : selection_) chosen.push_back(shape->serial);
-    if (ui::ask(parent, lintavo_string("ids_layer_removeitem"), ui::Ask::YesNo) != ui::Answer::Yes) return false;
-    std::vector<Shape*> left;  // the window itself may have closed meanwhile
-    for (const uint64_t serial : chosen) {
-      if (Shape* const shape = find_shape(serial)) left.push_back(shape);
-    }
-    if (left.empty()) return false;
-    remove(left);
-    return true;
+  std::vector<uint64_t> chosen;
+  for (const Shape* shape : selection_) chosen.push_back(shape->serial);
+  if (ui::ask(parent, lintavo_string("ids_layer_removeitem"), ui::Ask::YesNo) != ui::Answer::Yes) return false;
+  std::vector<Shape*> left;  // the window itself may have closed meanwhile
+  for (const uint64_t serial : chosen) {
+    if (Shape* const shape = find_shape(serial)) left.push_back(shape);
   }
-  if (cut) CopySelection();
-  remove(std::vector(selection_));
+  if (left.empty()) return false;
+  remove(left);
   return true;
 }
 

@@ -59,12 +59,13 @@ class CLayerSet {
   // Shapes of the current layer, unless said otherwise.
   Shape* AddShape(std::unique_ptr<Shape>);  // null without a current layer
   void RemoveShape(Shape*);                 // of any layer; null: nothing
-  size_t GetShapeCount() const;             // over all layers
+  size_t GetShapeCount() const;             // over all layers, for tests
   void Follow(const QTransform& moved);     // all go with the image, which was cropped, resized, flipped or turned
   enum class Order { Top, Up, Down, Bottom };
   void MoveSelected(Order);          // the only selected one
   bool MoveSelection(PointD delta);  // all by the same; false: nothing is selected
-  bool DeleteSelected(bool cut, bool ask, QWidget* parent);
+  void CutSelection();
+  bool DeleteSelection(QWidget* parent);  // asks
   void CopySelection() const;
   void Paste();  // into the current layer
   static bool CanPaste();

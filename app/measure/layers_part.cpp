@@ -346,7 +346,7 @@ bool LayersPart::key(QKeyEvent& event) {
       if (drawing()) {
         drop_unfinished();
       } else {
-        set_.DeleteSelected(false, true, set_.host.widget());
+        set_.DeleteSelection(set_.host.widget());
       }
       return true;
     case Qt::Key_Left:

@@ -9,8 +9,8 @@
 #include "app/base/sheet_writer.h"
 #include "app/base/units.h"
 #include "app/measure/exports.h"
-#include "app/measure/fake_host.h"
 #include "app/measure/settings.h"
+#include "app/measure/testing_host.h"
 #include "lintavo/lintavo.h"
 #include "platform/file.h"
 #include "ui/ask.h"
@@ -55,7 +55,7 @@ TEST_F(Layers, each_change_is_told_once) {
   EXPECT_THAT(told(), ElementsAre());
   window.set.SelectAll();
   told();
-  window.set.DeleteSelected(true, false, nullptr);
+  window.set.CutSelection();
   EXPECT_THAT(told(), ElementsAre(LN_SHAPES_REMOVED));
   EXPECT_TRUE(window.set.selection().empty());
   window.set.Paste();
@@ -121,7 +121,7 @@ TEST_F(Layers, a_question_outlives_what_it_asks_about) {
     ASSERT_TRUE(box);
     box->button(QMessageBox::Yes)->click();
   });
-  EXPECT_FALSE(window.set.DeleteSelected(false, true, nullptr));
+  EXPECT_FALSE(window.set.DeleteSelection(nullptr));
   EXPECT_EQ(window.set.GetShapeCount(), 0u);
 }
 

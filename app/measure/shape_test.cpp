@@ -4,10 +4,10 @@
 #include <numbers>
 
 #include "app/base/units.h"
-#include "app/measure/fake_host.h"
 #include "app/measure/geometry.h"
 #include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
+#include "app/measure/testing_host.h"
 #include "lintavo/lintavo.h"
 
 using namespace measure;

@@ -13,11 +13,11 @@
 #include <QTest>
 
 #include "app/base/units.h"
-#include "app/measure/fake_host.h"
 #include "app/measure/panes/layer_dialogs.h"
 #include "app/measure/panes/layer_pane.h"
 #include "app/measure/panes/list_pane.h"
 #include "app/measure/panes/property_pane.h"
+#include "app/measure/testing_host.h"
 #include "lintavo/lintavo.h"
 #include "platform/testing/wait.h"
 #include "ui/ask.h"
@@ -195,7 +195,7 @@ TEST_F(Panes, lists_follow_the_active_window) {
   EXPECT_EQ(list_of(layers).cell(1, 2), "B");
   window.set.Select(first);
   window.set.Select(second, true);
-  window.set.DeleteSelected(false, false, nullptr);
+  window.set.CutSelection();
   EXPECT_EQ(rows(), P(2, 1));
   clear(window.set);
   EXPECT_EQ(rows(), P(1, 0));
