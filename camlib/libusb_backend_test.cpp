@@ -2,8 +2,6 @@
 #include <gmock/gmock.h>
 #include <libusb.h>
 
-#include <atomic>
-
 #include "camlib/sim/sim_boards.h"
 #include "camlib/usb/ezusb.h"
 

@@ -5,7 +5,6 @@
 
 #include <QPainter>
 
-#include "dovrin/session.h"
 #include "dovrin/testing_camera.h"
 #include "dovrin/testing_dovrin.h"
 #include "ui/render.h"

@@ -6,8 +6,6 @@
 #include <optional>
 #include <utility>
 
-#include "dovrin/media.h"
-#include "dovrin/session.h"
 #include "dovrin/source.h"
 #include "lintavo/lintavo.h"
 #include "netcam/include/iquorlan.h"

@@ -13,7 +13,6 @@
 #include <iostream>
 #include <iterator>
 #include <map>
-#include <set>
 
 #include "lintavo/text_file.h"
 

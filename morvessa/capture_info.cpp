@@ -1,12 +1,9 @@
 #include <algorithm>
-#include <array>
-#include <charconv>
 #include <cmath>
 #include <cstdio>
 
 #include "morvessa/codecs.h"
 #include "platform/bytes.h"
-#include "platform/math.h"
 
 // The block `INFO`: records of uint16 id, uint16 length and that many bytes, little-endian.
 namespace morvessa {

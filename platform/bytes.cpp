@@ -1,6 +1,5 @@
 #include "platform/bytes.h"
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 

@@ -10,13 +10,11 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <numeric>
 #include <thread>
 
 #include "platform/bytes.h"
 #include "platform/bzip2.h"
-#include "platform/clock.h"
 #include "platform/event.h"
 #include "platform/file.h"
 #include "platform/math.h"

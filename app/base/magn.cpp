@@ -8,9 +8,7 @@
 #include "app/base/setting.h"
 #include "app/base/user_file.h"
 #include "platform/bytes.h"
-#include "platform/file.h"
 #include "platform/md5.h"
-#include "platform/paths.h"
 
 namespace {
 

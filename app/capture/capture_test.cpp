@@ -16,7 +16,6 @@
 #include "app/capture/net_snapshot.h"
 #include "app/capture/sequence_options_dlg.h"
 #include "app/capture/status_text.h"
-#include "platform/testing/wait.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 

@@ -3,7 +3,6 @@
 #include <QComboBox>
 #include <QFormLayout>
 
-#include "app/base/app_state.h"
 #include "app/base/shell.h"
 #include "app/capture/live_host.h"
 #include "lintavo/lintavo.h"

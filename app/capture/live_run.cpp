@@ -1,9 +1,7 @@
 #include "app/capture/live_run.h"
 
-#include <algorithm>
 #include <utility>
 
-#include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/capture/camera_rects.h"
 #include "app/capture/keep_awake.h"

@@ -6,7 +6,6 @@
 #include <QUrl>
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/base/capture_names.h"
 #include "app/base/magn.h"
 #include "app/base/setting_keys.h"

@@ -4,7 +4,6 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <cstring>
-#include <functional>
 #include <utility>
 
 #include "app/imagewin/image_edit.h"

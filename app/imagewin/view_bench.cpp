@@ -2,9 +2,7 @@
 // picture.
 #include <QApplication>
 #include <QPainter>
-#include <algorithm>
 #include <cstdio>
-#include <vector>
 
 #include "app/imagewin/scope_view.h"
 #include "platform/testing/timing.h"

@@ -1,7 +1,6 @@
 // One centre: circles by centre and radius, two or three points; an arc; an annulus.
 #include <algorithm>
 
-#include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
 

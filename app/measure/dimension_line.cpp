@@ -3,7 +3,6 @@
 #include <cfloat>
 
 #include "app/measure/layers.h"
-#include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
 

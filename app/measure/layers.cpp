@@ -6,7 +6,6 @@
 
 #include "app/base/units.h"
 #include "app/measure/scalebar_dlg.h"
-#include "app/measure/settings.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/modal.h"

@@ -7,7 +7,6 @@
 #include <QPixmap>
 #include <algorithm>
 
-#include "app/base/app_state.h"
 #include "app/base/shell.h"
 #include "app/measure/exports.h"
 #include "app/measure/geometry.h"

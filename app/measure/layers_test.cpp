@@ -6,13 +6,11 @@
 #include <QPushButton>
 #include <QTimer>
 
-#include "app/base/sheet_writer.h"
 #include "app/base/units.h"
 #include "app/measure/exports.h"
 #include "app/measure/settings.h"
 #include "app/measure/testing_host.h"
 #include "lintavo/lintavo.h"
-#include "platform/file.h"
 #include "ui/ask.h"
 
 using namespace measure;

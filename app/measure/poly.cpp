@@ -1,5 +1,4 @@
 // A list of vertices: the closed polygon, and two open curves, one drawn by hand and one placed point by point.
-#include <algorithm>
 
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"

@@ -1,7 +1,6 @@
 // Shapes of two points: rectangle, ellipse, straight lines, arrow.
 #include <algorithm>
 
-#include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
 

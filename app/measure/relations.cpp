@@ -1,6 +1,5 @@
 // The properties pane's rows about two selected shapes. One table says which pairs of kinds have something in common.
 #include "app/measure/geometry.h"
-#include "app/measure/settings.h"
 #include "app/measure/shape.h"
 #include "lintavo/lintavo.h"
 

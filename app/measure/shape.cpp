@@ -6,7 +6,6 @@
 
 #include "app/base/record_text.h"
 #include "app/measure/layers.h"
-#include "app/measure/settings.h"
 #include "app/measure/tool_filter.h"
 
 namespace measure {

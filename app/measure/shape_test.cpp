@@ -1,14 +1,11 @@
 // Measured values, editing by handles and by typed numbers, names, and how shapes look.
 #include <gmock/gmock.h>
 
-#include <numbers>
-
 #include "app/base/units.h"
 #include "app/measure/geometry.h"
 #include "app/measure/scalebar_dlg.h"
 #include "app/measure/settings.h"
 #include "app/measure/testing_host.h"
-#include "lintavo/lintavo.h"
 
 using namespace measure;
 using testing::ElementsAre;

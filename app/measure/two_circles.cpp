@@ -1,7 +1,6 @@
 // Two circles measured against each other; each by centre and radius, or by three points.
 #include <algorithm>
 
-#include "app/measure/settings.h"
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"
 

@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <numeric>
 #include <optional>
-#include <thread>
 
 #include "camlib/core/load_watcher.h"
 #include "camlib/core/testing_core.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "camlib/include/izentrix.h"
 #include "camlib/isp/context.h"
 #include "platform/math.h"
 

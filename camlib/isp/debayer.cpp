@@ -3,7 +3,6 @@
 #include <array>
 
 #include "camlib/isp/context.h"
-#include "platform/math.h"
 
 namespace {
 

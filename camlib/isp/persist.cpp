@@ -1,7 +1,6 @@
 // The settings that outlive the camera, one value each under its key. What is missing or of another type takes the
 // standard value, what lies outside its range the nearest one.
 #include <algorithm>
-#include <functional>
 #include <string>
 #include <vector>
 

@@ -11,7 +11,6 @@
 //   #22=1              another request, and its value
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <functional>
 #include <sstream>

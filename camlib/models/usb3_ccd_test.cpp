@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "camlib/sim/testing_boards.h"
-#include "platform/settings.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "imaging/bitmap/kernel.h"
 
-#include <algorithm>
 #include <charconv>
 #include <cstring>
 

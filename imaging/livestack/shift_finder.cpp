@@ -6,7 +6,6 @@
 #include <cmath>
 #include <cstring>
 #include <new>
-#include <utility>
 
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/grey.h"

@@ -1,7 +1,6 @@
 #include "imaging/livestack/stacker.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "imaging/livestack/dewarp.h"
 #include "imaging/livestack/grey.h"

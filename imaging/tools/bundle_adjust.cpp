@@ -4,8 +4,6 @@
 #include <opencv2/calib3d.hpp>
 #include <opencv2/stitching/detail/motion_estimators.hpp>
 
-#include "imaging/tools/opencv_run.h"
-
 namespace {
 
 using cv::Matx33d;

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <memory>
 
 #include "netcam/core/discovery.h"
 #include "netcam/usys/usys_log.h"

@@ -1,6 +1,5 @@
 #include "netcam/core/stream.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "netcam/core/ffmpeg_source.h"

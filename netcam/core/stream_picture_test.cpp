@@ -7,7 +7,6 @@ extern "C" {
 }
 
 #include <cstring>
-#include <tuple>
 
 #include "camera/dark_field_engine.h"
 #include "media/owned.h"

@@ -20,7 +20,6 @@
 #include "platform/clock.h"
 #include "platform/event.h"
 #include "platform/file.h"
-#include "platform/text.h"
 
 // The encoder that makes the H.265 clips does not free all of its memory.
 extern "C" const char* __lsan_default_suppressions() {

@@ -1,7 +1,5 @@
 #include "netcam/oep/gep_message.h"
 
-#include <algorithm>
-
 #include "netcam/usys/usys_log.h"
 #include "platform/bytes.h"
 #include "platform/bzip2.h"

@@ -8,13 +8,11 @@
 #include <thread>
 
 #include "netcam/core/discovery.h"
-#include "netcam/core/discovery_token.h"
 #include "netcam/core/network.h"
 #include "netcam/n2f/testing_n2f.h"
 #include "netcam/sim/sim_camera.h"
 #include "netcam/sim/sim_net.h"
 #include "netcam/usys/usys_net.h"
-#include "platform/clock.h"
 #include "platform/text.h"
 
 namespace quorlan {

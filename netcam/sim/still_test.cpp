@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include <string>
-#include <thread>
 
 #include "netcam/oep/gep_capture.h"
 #include "netcam/oep/gep_message.h"

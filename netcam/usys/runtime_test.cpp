@@ -4,14 +4,12 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <future>
 #include <string>
 
 #include "netcam/usys/testing_usys.h"
 #include "netcam/usys/usys_log.h"
 #include "netcam/usys/usys_net.h"
 #include "netcam/usys/usys_transceiver.h"
-#include "platform/bytes.h"
 #include "platform/event.h"
 
 namespace quorlan {

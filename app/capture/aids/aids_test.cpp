@@ -11,7 +11,6 @@
 
 #include "app/base/app_state.h"
 #include "app/base/setting.h"
-#include "app/capture/aids/grey_calibration_dlg.h"
 #include "app/capture/aids/histogram_pane.h"
 #include "app/capture/aids/module.h"
 #include "app/capture/aids/st4_dlg.h"

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "app/base/setting_keys.h"
-#include "app/capture/live_host.h"
 #include "ui/theme.h"
 
 namespace {

@@ -8,7 +8,6 @@
 #include "app/capture/pages/record_page.h"
 #include "app/capture/pages/target_page.h"
 #include "app/capture/pages/video_misc_page.h"
-#include "app/imagewin/scope_view.h"
 
 namespace {
 

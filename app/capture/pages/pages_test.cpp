@@ -10,7 +10,6 @@
 #include <QTimer>
 
 #include "app/base/capture_names.h"
-#include "app/base/targets.h"
 #include "app/capture/batch_plan.h"
 #include "app/capture/pages/autoastro_page.h"
 #include "app/capture/pages/batch_record_page.h"
@@ -24,7 +23,6 @@
 #include "app/imagewin/testing_shell.h"
 #include "dovrin/dovrin.h"
 #include "lintavo/lintavo.h"
-#include "platform/testing/wait.h"
 #include "ui/ask.h"
 #include "ui/row_list.h"
 #include "ui/testing_ui.h"

@@ -9,7 +9,6 @@
 #include "app/base/app_state.h"
 #include "app/base/setting.h"
 #include "app/base/shell.h"
-#include "app/capture/panel/cooling_group.h"
 #include "app/capture/panel/dark_field_group.h"
 #include "app/capture/panel/trigger_group.h"
 #include "lintavo/lintavo.h"

@@ -4,7 +4,6 @@
 #include <QSlider>
 #include <QTemporaryDir>
 
-#include "app/capture/panel/module.h"
 #include "app/capture/panel/pgt_management_dlg.h"
 #include "app/capture/panel/pgt_name_dlg.h"
 #include "app/capture/panel/testing_pane.h"

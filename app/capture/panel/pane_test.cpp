@@ -11,10 +11,8 @@
 
 #include "app/base/app_state.h"
 #include "app/capture/panel/camera_pane.h"
-#include "app/capture/panel/resolution_group.h"
 #include "app/capture/panel/sidebar_page.h"
 #include "app/capture/panel/testing_pane.h"
-#include "app/imagewin/testing_shell.h"
 #include "dovrin/testing_dovrin.h"
 
 namespace panel {

@@ -10,7 +10,6 @@
 #include "app/base/magn.h"
 #include "app/base/setting_keys.h"
 #include "app/capture/panel/testing_sim.h"
-#include "ui/histogram_graph.h"
 
 namespace panel {
 namespace {

@@ -17,7 +17,6 @@
 #include <chrono>
 #include <filesystem>
 
-#include "app/base/app_state.h"
 #include "app/imagewin/browser/browse_view.h"
 #include "app/imagewin/browser/exhibit_view.h"
 #include "app/imagewin/browser/folder_pane.h"

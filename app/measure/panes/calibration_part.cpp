@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/base/app_state.h"
 #include "app/measure/drawing.h"
 #include "lintavo/lintavo.h"
 #include "ui/ask.h"

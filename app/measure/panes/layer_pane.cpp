@@ -4,7 +4,6 @@
 #include <QMenu>
 #include <QToolBar>
 #include <QVBoxLayout>
-#include <algorithm>
 
 #include "app/measure/panes/layer_dialogs.h"
 #include "app/measure/settings.h"

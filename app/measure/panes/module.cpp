@@ -1,7 +1,5 @@
 #include "app/measure/panes/module.h"
 
-#include <algorithm>
-
 #include "app/base/app_state.h"
 #include "app/base/units.h"
 #include "app/imagewin/scope_view.h"

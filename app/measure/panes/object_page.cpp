@@ -1,7 +1,6 @@
 // The options page with the defaults of new shapes, by kind.
 #include <QApplication>
 #include <QVBoxLayout>
-#include <algorithm>
 
 #include "app/measure/panes/appearance_items.h"
 #include "app/measure/panes/options_sheet.h"

@@ -6,7 +6,6 @@
 #include <QGridLayout>
 #include <QListWidget>
 #include <QSignalBlocker>
-#include <algorithm>
 
 #include "app/base/units.h"
 #include "app/imagewin/export_image.h"

@@ -12,7 +12,6 @@
 #include <QTimer>
 #include <cstring>
 
-#include "app/base/app_state.h"
 #include "app/base/magn.h"
 #include "app/base/units.h"
 #include "app/imagewin/testing_shell.h"

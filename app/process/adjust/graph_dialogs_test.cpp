@@ -8,14 +8,12 @@
 #include <numeric>
 #include <random>
 
-#include "app/base/app_state.h"
 #include "app/process/adjust/curve_control.h"
 #include "app/process/adjust/curve_table.h"
 #include "app/process/adjust/level_graph.h"
 #include "app/process/adjust/module.h"
 #include "app/process/edit/testing_commands.h"
 #include "app/process/plots/gradient_strip.h"
-#include "lintavo/lintavo.h"
 #include "ui/ask.h"
 #include "ui/testing_ui.h"
 

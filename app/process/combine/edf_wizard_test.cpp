@@ -4,7 +4,6 @@
 #include <QSlider>
 
 #include "app/process/combine/edf_wizard.h"
-#include "app/process/combine/live_page.h"
 #include "app/process/combine/module.h"
 #include "app/process/combine/testing_jobs.h"
 

@@ -9,7 +9,6 @@
 #include <QTest>
 #include <QToolButton>
 
-#include "app/base/app_state.h"
 #include "app/base/units.h"
 #include "app/process/count/count_part.h"
 #include "app/process/count/module.h"

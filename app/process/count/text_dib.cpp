@@ -4,7 +4,6 @@
 #include <QFontMetrics>
 #include <QImage>
 #include <QPainter>
-#include <algorithm>
 #include <cstdlib>
 
 TextDib::TextDib(PackedDib& target) : target_(target.edit()), font_(QApplication::font("QMenu")) {

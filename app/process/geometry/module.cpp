@@ -3,7 +3,6 @@
 #include <cfloat>
 #include <cmath>
 
-#include "app/base/app_state.h"
 #include "app/imagewin/res_dialog.h"
 #include "app/imagewin/save_image.h"
 #include "app/process/edit/image_command.h"

@@ -1,6 +1,5 @@
 // The drawing of image dialogs while the mouse drags: one frame of the surface plot of 20 megapixels against one of
 // 0.3.
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <vector>
