@@ -93,24 +93,25 @@ void CameraRects::RefreshCameraRects() {
 void CameraRects::keep_inside(HZentrix camera, const QRect& picture) {
   const QRect whole = whole_picture(camera);
   if (picture.isEmpty() || whole.isEmpty()) return;
-  const QTransform to_pixels = QTransform::fromScale(whole.width(), whole.height());
-  const auto grown = [](const QRectF& r) { return r.adjusted(-2, -2, 2, 2); };  // another size rounds anew
+  const QTransform to_part = QTransform::fromScale(1.0 / whole.width(), 1.0 / whole.height());
+  // Another size rounds anew, by up to a pixel of the smaller one.
+  const auto grown = [](const QRectF& r) { return r.adjusted(-0.005, -0.005, 0.005, 0.005); };
   for (const CameraRect which : kMeasuring) {
     QRectF& put = put_[static_cast<size_t>(which)];
-    const QRectF now = read_rect(camera, which), then = to_pixels.mapRect(put);
-    const bool stands = grown(then).contains(now) && grown(now).contains(then);
+    const QRectF now = read_rect(camera, which), part = to_part.mapRect(now);
+    const bool stands = grown(put).contains(part) && grown(part).contains(put);
     if (QRectF(picture).contains(now) && !(stands && picture == whole)) continue;
     const QRectF middle = middle_of_roi(picture);
     const PictureRect r{static_cast<int>(middle.left()), static_cast<int>(middle.top()),
                         static_cast<int>(middle.right()), static_cast<int>(middle.bottom())};
     (camera->*style_of(which).put)(&r);
-    put = to_pixels.inverted().mapRect(read_rect(camera, which));
+    put = to_part.mapRect(read_rect(camera, which));
   }
+  if (picture == whole) put_ = {};
 }
 
 void CameraRects::let_go(HZentrix camera) {
   if (camera) keep_inside(camera, whole_picture(camera));
-  put_ = {};
 }
 
 void CameraRects::apply(CameraRect which) {

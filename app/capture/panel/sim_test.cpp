@@ -81,6 +81,23 @@ TEST_F(Simulated, ANegativeFromTheMicroscopeNeverInvertsTheStars) {
   }
 }
 
+// That camera rounds a rectangle anew in each size.
+TEST_F(Simulated, ExposureIsMeasuredInTheMiddleAgainAfterARegionInASmallerPicture) {
+  ASSERT_NO_FATAL_FAILURE(open("Usb2FpgaCcdA3M1"));
+  IZentrix* const camera = camera_context().camera.zentrix;
+  const auto choose = [](uint32_t size, int width) {
+    live_host().set_resolution(size, false);
+    ASSERT_TRUE(eventually([&] { return live_geometry().video.width() == width; }));
+  };
+  choose(1, 640);
+  camera->put_Roi(64, 58, 134, 108);
+  live_host().flipped();
+  choose(0, 2048);
+  PictureRect rect;
+  camera->get_AEAuxRect(&rect);
+  EXPECT_EQ(rect, (PictureRect{819, 614, 1228, 921}));
+}
+
 // Their serial numbers tell them apart, but for one that was made up today: the next opening brings another.
 TEST_F(Simulated, VideoDevicesOfOneNameKeepTheirMagnifications) {
   magnifications().put({{"10X", 500000, "mm"}}, -1);
