@@ -167,7 +167,7 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       for (const cv::Point& at : centres) cv::circle(m, at, radius, kBlack, cv::FILLED);
     };
   };
-  Points pairs, rosette{{150, 110}}, ring, layer;
+  Points pairs, rosette{{150, 110}}, ring, layer, part;
   for (int i = 0; i < 12; ++i)
     for (const int x : {0, 29}) pairs.emplace_back(35 + 75 * (i % 4) + x, 40 + 65 * (i / 4));
   for (int i = 0; i < 6; ++i)
@@ -175,7 +175,10 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
   for (int i = 0; i < 7; ++i)
     ring.emplace_back(cvRound(150 + 62 * std::cos(i * CV_PI / 3.5)), cvRound(110 + 62 * std::sin(i * CV_PI / 3.5)));
   for (int y = 0; y < 7; ++y)
-    for (int x = y % 2 * 19; x < 320; x += 39) layer.emplace_back(x, 33 * y);
+    for (int x = y % 2 * 19; x < 320; x += 39) {
+      layer.emplace_back(x, 33 * y);
+      if (y < 6) part.emplace_back(x, 33 * y);
+    }
   const struct {
     const char* name;
     std::function<void(cv::Mat&)> draw;
@@ -186,6 +189,7 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
       {"seven discs that enclose gaps", discs(rosette, 30), 7},
       {"seven discs around a free place", discs(ring, 30), 7},
       {"discs from edge to edge", discs(layer, 20), layer.size()},
+      {"discs up to three edges", discs(part, 20), part.size()},
       {"discs with pale centres",
        [&](cv::Mat& m) {
          discs({{90, 90}, {157, 126}}, 40)(m);
@@ -208,11 +212,20 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
          cv::line(m, {40, 50}, {250, 120}, kBlack, 7);
        },
        1},
-      {"a thick rod with pale spots",
+      {"a thick rod with pale spots, from corner to corner",
        [&](cv::Mat& m) {
-         cv::line(m, {40, 40}, {280, 180}, kBlack, 30);
-         for (int i = 0; i < 12; ++i)
-           cv::circle(m, {50 + 20 * i, 46 + 12 * i + (i % 2 ? 6 : -6)}, 5, kWhite, cv::FILLED);
+         cv::line(m, {0, 0}, {320, 220}, kBlack, 30);
+         for (int i = 1; i < 16; ++i) cv::circle(m, {20 * i, 55 * i / 4 + (i % 2 ? 5 : -5)}, 4, kWhite, cv::FILLED);
+       },
+       1},
+      {"a noisy disc",
+       [&](cv::Mat& m) {
+         discs({{150, 110}}, 100)(m);
+         cv::RNG random(1);
+         for (int i = 0; i < 600; ++i) {
+           const cv::Point speck(random.uniform(-95, 95), random.uniform(-95, 95));
+           if (cv::norm(speck) < 95) m(cv::Rect(speck + cv::Point(150, 110), cv::Size(2, 2))).setTo(kWhite);
+         }
        },
        1},
       {"an ellipse",

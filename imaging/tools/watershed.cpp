@@ -30,12 +30,12 @@ bool between_cells(const cv::Mat& hole, double depth) {
 }
 
 // Fills pale centres: cells would else be cut like rings. An object with a convex outline is one, whatever it shows
-// inside, unless it is a layer of touching cells. In others a hole is a pale centre if it is round and wide; gaps are
-// narrow, or lie between cells.
+// inside, unless it goes on beyond the picture or is large for its depth: that is a layer of touching cells. In others
+// a hole is a pale centre if it is round and wide; gaps are narrow, or lie between cells.
 cv::Mat without_holes(const cv::Mat& mask) {
   constexpr double kConvex = 0.95, kRound = 0.55;  // parts of the hull and of the box around
   constexpr double kWide = 0.65;                   // part of the depth of the objects around it
-  constexpr double kLayer = 3;                     // the hull's area by its length, in depths; a disc has a half
+  constexpr double kLayer = 6;  // the hull's area by its length, in depths; a disc has a half, and more with noise
   cv::Mat filled = mask.clone(), places, sizes, centres, depths, widths;
   cv::distanceTransform(mask, depths, cv::DIST_L2, cv::DIST_MASK_PRECISE);
   std::vector<Contour> one(1);
@@ -45,9 +45,11 @@ cv::Mat without_holes(const cv::Mat& mask) {
     const double area = cv::contourArea(hull);
     if (cv::contourArea(outline) < kConvex * area) return;
     const cv::Rect box = cv::boundingRect(hull);
+    const int edges = (box.x == 0) + (box.y == 0) + (box.br().x == mask.cols) + (box.br().y == mask.rows);
+    if (edges >= 3 && 2 * area > box.area()) return;  // a rod from corner to corner fills less
     double depth = 0;
     cv::minMaxLoc(depths(box), nullptr, &depth);
-    if (box.size() == mask.size() || area > kLayer * depth * cv::arcLength(hull, true)) return;
+    if (area > kLayer * depth * cv::arcLength(hull, true)) return;
     one[0] = outline;
     cv::fillPoly(filled, one, cv::Scalar(255));
   });
