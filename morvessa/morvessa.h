@@ -4,7 +4,6 @@
 // by their content, whatever their name, and written by the name's extension. An `error` is a short text in the
 // user's language; it is set whenever a function says that it failed.
 #pragma once
-#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <memory>

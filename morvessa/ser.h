@@ -1,6 +1,5 @@
 // The file of a recorded series: a header of 178 bytes, the frames, and a time for each of them.
 #pragma once
-#include <cstdint>
 #include <string_view>
 
 namespace morvessa {

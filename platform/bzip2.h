@@ -1,6 +1,5 @@
 // bzip2 streams, packed here and unpacked from outside.
 #pragma once
-#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <vector>

@@ -1,7 +1,6 @@
 // Loops on all processors. Only parallel.cpp includes oneTBB. A result never depends on the number of threads; waiting
 // threads sleep.
 #pragma once
-#include <functional>
 #include <memory>
 #include <type_traits>
 

@@ -5,7 +5,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 // name: an extension (".unit") for a file that is named after the program, else the whole name. Empty: no data folder.
 std::string user_file_path(std::string_view name);

@@ -2,7 +2,6 @@
 // the frames of a trigger sequence. SeriesWriter names and writes the files.
 #pragma once
 #include <QTimer>
-#include <optional>
 
 #include "app/capture/series_writer.h"
 #include "app/capture/snaps.h"

@@ -3,7 +3,6 @@
 #include <QString>
 #include <deque>
 #include <thread>
-#include <utility>
 
 #include "app/capture/live_source.h"
 #include "platform/mutex.h"

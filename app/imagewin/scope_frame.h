@@ -2,7 +2,6 @@
 // WA_DeleteOnClose; the caption is its window title. User-interface thread only.
 #pragma once
 #include <QWidget>
-#include <memory>
 
 #include "app/base/shell.h"
 

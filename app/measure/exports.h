@@ -1,7 +1,6 @@
 // Exports of measurements: a report for the browser, a workbook, and the table on printed pages.
 #pragma once
 #include <QStringList>
-#include <span>
 #include <vector>
 
 #include "app/base/sheet_writer.h"

@@ -2,8 +2,6 @@
 // group has, what they start with and which are allowed. Settings and options page are driven by it.
 #pragma once
 #include <array>
-#include <cstdint>
-#include <span>
 
 #include "app/measure/kinds.h"
 #include "app/measure/property_rows.h"

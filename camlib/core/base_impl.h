@@ -1,7 +1,6 @@
 // The camera object: what Zentrix_Open gives. It has the interfaces, and checks what callers ask for. Behind it are the
 // stream (CameraStream) and the helper (PLHlperBase), which is the whole camera below it.
 #pragma once
-#include <functional>
 #include <memory>
 #include <optional>
 

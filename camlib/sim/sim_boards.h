@@ -2,7 +2,6 @@
 // function usb2ccd_boards().
 #pragma once
 #include <memory>
-#include <span>
 #include <string_view>
 
 #include "camlib/sim/sim_camera.h"

@@ -1,7 +1,6 @@
 // Fusion by pyramids: collects the details of all images, level by level, and composes the result from them.
 #pragma once
 #include <atomic>
-#include <memory>
 #include <vector>
 
 #include "imaging/edf/pyramid.h"

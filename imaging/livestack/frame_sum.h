@@ -1,7 +1,6 @@
 // The exact sum of frames (CV_8UC3 or CV_16UC3, of one kind), kept from one to the next: only what it gives is rounded.
 // Used either as a window or as a mean. Without memory it throws, and is as before.
 #pragma once
-#include <cstdint>
 #include <deque>
 #include <opencv2/core/mat.hpp>
 
