@@ -551,12 +551,14 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
-  // With a current layer these are about its shapes: the rows of a higher floor are asked next.
+  // With a current layer these are about its shapes: the rows of a higher floor are asked next. But what is pasted
+  // stands on the clipboard.
   for (const bool current_layer : {false, true}) {
     layers(view).current_layer = current_layer;
     for (const Command& command : imagewin_module().commands) {
       if (command.id != Cmd::Copy && command.id != Cmd::Paste && command.id != Cmd::SelectAll) continue;
-      EXPECT_EQ(command.state({command.id, 0, &view}), current_layer ? State::Pass : State::Enabled);
+      EXPECT_EQ(command.state({command.id, 0, &view}),
+                current_layer && command.id != Cmd::Paste ? State::Pass : State::Enabled);
     }
   }
   // But not while Image Select is on: then the picture goes into a report, with all that is drawn over it.

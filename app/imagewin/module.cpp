@@ -73,7 +73,7 @@ constexpr Command kCommands[] = {
      .state = [](const Context& c) { return shapes(c) ? State::Pass : savable(c); },
      .run = [](const Context& c) { copy_image(*c.view); }},
     {.id = Cmd::Paste, .text = "ids_menu_paste", .keys = "Ctrl+V", .icon = "paste",
-     .state = [](const Context& c) { return shapes(c) || !can_paste_image() ? State::Pass : when(!g_full_screen); },
+     .state = [](const Context&) { return can_paste_image() ? when(!g_full_screen) : State::Pass; },
      .run = [](const Context&) { paste_image(); }},
     {.id = Cmd::SelectAll, .where = Image | Live | Playback, .text = "ids_menu_select_all", .keys = "Ctrl+A",
      .state = [](const Context& c) { return shapes(c) ? State::Pass : picture(c); },

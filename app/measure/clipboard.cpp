@@ -34,7 +34,7 @@ bool CLayerSet::CanPaste() {
 }
 
 void CLayerSet::Paste() {
-  if (!current() || !CanPaste()) return;
+  if (!CanPaste()) return;
   const QByteArray bytes = QGuiApplication::clipboard()->mimeData()->data(kFormat);
   platform::ByteReader in({reinterpret_cast<const uint8_t*>(bytes.constData()), static_cast<size_t>(bytes.size())});
   if (!std::ranges::equal(in.bytes(sizeof kTag), platform::as_bytes({kTag, sizeof kTag}))) return;
@@ -47,6 +47,7 @@ void CLayerSet::Paste() {
   std::vector<Shape*> added;
   for (const auto& shape : shapes) added.push_back(shape.get());
   read_exact_points(in, added);
+  EnsureLayer();
   for (auto& shape : shapes) attach(*current(), std::move(shape));
   SetModified();
   Invalidate();

@@ -67,7 +67,7 @@ class CLayerSet {
   void CutSelection();
   bool DeleteSelection(QWidget* parent);  // asks
   void CopySelection() const;
-  void Paste();  // into the current layer
+  void Paste();
   static bool CanPaste();
   void AddScaleBar(PointD middle, QWidget* parent);  // asks for its length
 

@@ -37,7 +37,7 @@ State current_layer(const Context& c) {
   return when(part(c) && layers(c).current());
 }
 State can_paste(const Context& c) {
-  return when(current_layer(c) == State::Enabled && CLayerSet::CanPaste());
+  return when(picture(c) == State::Enabled && CLayerSet::CanPaste());
 }
 State has_shapes(const Context& c) {
   return when(current_layer(c) == State::Enabled && !layers(c).current()->shapes.empty());
