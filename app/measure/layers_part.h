@@ -58,6 +58,7 @@ class LayersPart final : public ViewPart, public DrawnLayers {
   Drag dragMode_ = Drag::None;
   int drag_index_ = 0;      // of the handle, part or label
   bool drag_ctrl_ = false;  // Ctrl was down at the press
+  bool dragged_ = false;    // since the press, further than a hand that clicks
   PointD lastImagePoint_;   // image point of the last move
   QPointF bandStart_, bandCurrent_;
 };
