@@ -18,6 +18,7 @@
 #include "app/imagewin/image_edit.h"
 #include "app/imagewin/open_image.h"
 #include "app/imagewin/save_image.h"
+#include "app/imagewin/selection_part.h"
 #include "app/imagewin/testing_shell.h"
 #include "app/measure/module.h"
 #include "app/measure/scalebar_dlg.h"
@@ -215,6 +216,20 @@ TEST_F(Tools, a_scale_bar_begins_in_the_middle_of_what_is_seen) {
   const PointD at = find_layer_set(&view)->selection().at(0)->points[0];
   const QPointF seen = view.map().to_view(QPointF(at.x, at.y)) - QRectF(view.viewport()->rect()).center();
   EXPECT_LE(seen.manhattanLength(), 1);
+}
+
+TEST_F(Tools, delete_and_cut_take_no_measurement_while_image_select_is_on) {
+  FakeShell shell(measure_module().parts);
+  CScopeView& view = *shell.open_image({.image = plain(400, 300, 0)});
+  view.part<LayersPart>()->SelectTool(Cmd::Point);
+  QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, view.viewport()->rect().center());
+  for (const Cmd id : {Cmd::Delete, Cmd::Cut}) {
+    const auto command = std::ranges::find(measure_module().commands, id, &Command::id);
+    view.set_mode(nullptr);
+    EXPECT_EQ(command->state({.id = id, .view = &view}), State::Enabled);
+    view.set_mode(view.part<SelectionPart>());
+    EXPECT_EQ(command->state({.id = id, .view = &view}), State::Disabled);
+  }
 }
 
 TEST_F(Tools, a_scale_bar_of_too_few_or_too_many_pixels_is_refused) {
