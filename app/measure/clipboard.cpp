@@ -33,17 +33,17 @@ bool CLayerSet::CanPaste() {
   return data && data->hasFormat(kFormat);
 }
 
-void CLayerSet::Paste() {
-  if (!CanPaste()) return;
+bool CLayerSet::Paste() {
+  if (!CanPaste()) return false;
   const QByteArray bytes = QGuiApplication::clipboard()->mimeData()->data(kFormat);
   platform::ByteReader in({reinterpret_cast<const uint8_t*>(bytes.constData()), static_cast<size_t>(bytes.size())});
-  if (!std::ranges::equal(in.bytes(sizeof kTag), platform::as_bytes({kTag, sizeof kTag}))) return;
+  if (!std::ranges::equal(in.bytes(sizeof kTag), platform::as_bytes({kTag, sizeof kTag}))) return false;
   std::vector<std::unique_ptr<Shape>> shapes;
   for (uint32_t left = in.u32(); left > 0 && in.left() > 0; --left) {
     if (auto shape = read_shape_record(in, kVersion)) shapes.push_back(std::move(shape));
-    if (!in.ok()) return;  // cut off: nothing of it
+    if (!in.ok()) return false;  // cut off: nothing of it
   }
-  if (shapes.empty()) return;
+  if (shapes.empty()) return false;
   std::vector<Shape*> added;
   for (const auto& shape : shapes) added.push_back(shape.get());
   read_exact_points(in, added);
@@ -53,6 +53,7 @@ void CLayerSet::Paste() {
   Invalidate();
   layer_notify(this, LN_SHAPES_ADDED);
   change_selection(std::move(added));
+  return true;
 }
 
 }  // namespace measure

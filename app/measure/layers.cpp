@@ -322,22 +322,23 @@ bool CLayerSet::DeleteSelection(QWidget* parent) {
   return true;
 }
 
-void CLayerSet::AddScaleBar(PointD middle, QWidget* parent) {
+bool CLayerSet::AddScaleBar(PointD middle, QWidget* parent) {
   const ViewHost* const view = &host;
   double metres = 0;
   int pixels = 0;
   if (is_calibrated()) {
     ui::Modal<CScalebarlenDlg> dialog(parent);
-    if (dialog.run() != QDialog::Accepted) return;
+    if (dialog.run() != QDialog::Accepted) return false;
     metres = dialog->length();
   } else {
     ui::Modal<CScalebarpxdlg> dialog(parent, 100);
-    if (dialog.run() != QDialog::Accepted) return;
+    if (dialog.run() != QDialog::Accepted) return false;
     pixels = dialog->pixels();
   }
-  if (find_layer_set(view) != this) return;  // closed under the dialog
+  if (find_layer_set(view) != this) return false;  // closed under the dialog
   EnsureLayer();
   Select(AddShape(make_scalebar(on_pixel(middle), metres, pixels)));
+  return true;
 }
 
 void CLayerSet::EnsureLayer() {

@@ -67,9 +67,9 @@ class CLayerSet {
   void CutSelection();
   bool DeleteSelection(QWidget* parent);  // asks
   void CopySelection() const;
-  void Paste();
+  bool Paste();  // false: nothing came
   static bool CanPaste();
-  void AddScaleBar(PointD middle, QWidget* parent);  // asks for its length
+  bool AddScaleBar(PointD middle, QWidget* parent);  // asks for its length; false: none came
 
   // Selection, in the order in which shapes were chosen; of the current layer only.
   const std::vector<Shape*>& selection() const { return selection_; }
