@@ -291,7 +291,10 @@ TEST(Ask, ATypedFolderOpensInTheSaveDialog) {
   for (const char* typed : {"~/a", "~/a/"}) {
     QTimer user;
     QDir shown;
-    enter(user, typed, [&](QFileDialog& dialog) { shown = dialog.directory(); });
+    enter(user, typed, [&](QFileDialog& dialog) {
+      shown = dialog.directory();
+      EXPECT_TRUE(dialog.findChild<QLineEdit*>("fileNameEdit")->text().isEmpty()) << "or the file's name joins it";
+    });
     ui::choose_file(nullptr, {.kind = ui::FileQuestion::Save, .filter = "PNG|*.png||", .start = home.filePath("x")});
     EXPECT_EQ(shown, QDir(home.filePath("a"))) << typed;
   }
