@@ -247,20 +247,21 @@ TEST(Ask, SaveDialog) {
   QTimer press;
   QObject::connect(&press, &QTimer::timeout, [&] {
     auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-    if (!dialog || !dialog->isVisible()) return;
+    if (!dialog || !dialog->isActiveWindow()) return;
     press.stop();
     EXPECT_TRUE(options.isVisible());
-    EXPECT_EQ(dialog->findChild<QLineEdit*>("fileNameEdit")->text(), "ui_test 8\" m31");
+    EXPECT_EQ(dialog->findChild<QLineEdit*>("fileNameEdit")->text(), "ui_test 8\" m3.1");
     auto* const types = dialog->findChild<QComboBox*>("fileTypeCombo");
+    types->setFocus();
     QTest::keyClick(types, Qt::Key_Down);
     dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save)->click();
   });
   press.start(5);
   const ui::FileAnswer answer = ui::choose_file(nullptr, {.kind = ui::FileQuestion::Save,
                                                           .filter = "PNG|*.png|FITS|*.fit;*.fits||",
-                                                          .start = folder + "/ui_test 8\" m31",
+                                                          .start = folder + "/ui_test 8\" m3.1",
                                                           .options = &options});
-  EXPECT_EQ(answer.path(), QDir(folder).filePath("ui_test 8'' m31.fit"));
+  EXPECT_EQ(answer.path(), QDir(folder).filePath("ui_test 8'' m3.1.fit"));
   EXPECT_EQ(answer.filter_index, 1);
   EXPECT_EQ(options.parent(), nullptr);
 }
