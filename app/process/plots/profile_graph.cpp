@@ -6,6 +6,7 @@
 
 #include "app/base/ruler_steps.h"
 #include "imaging/bitmap/luminance.h"
+#include "lintavo/lintavo.h"
 #include "platform/math.h"
 #include "ui/render.h"
 
@@ -214,7 +215,8 @@ void CGraphImpl::paintEvent(QPaintEvent*) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(ink_on(background));
   draw_axes(painter);
-  if (!HasData()) return;
+  if (!HasData())
+    return painter.drawText(plot(), Qt::AlignCenter | Qt::TextWordWrap, lintavo_string("ids_profile_no_line"));
   if (has_ticks()) draw_ticks(painter);
   painter.setClipRect(plot().adjusted(0, 0, 1, 1));
   const double pen = shown(Samples).size() > plot().width() ? 0 : 1;  // crowded curves: as thin as the screen can
