@@ -103,9 +103,8 @@ void refresh_device_list() {
 void choose_device(size_t index) {
   if (index >= g_devices.size()) return;
   const LiveRun* const live = current_live_run();
-  if (live && live->running() && live->source().info().kind <= kSourceVideo)
-    return shell().activate(shell().live_window());
   const DovrinDeviceInfo device = g_devices[index];
+  if (live && live->running() && live->source().info().id == device.id) return shell().activate(shell().live_window());
   if (device.kind == kSourceNetwork && device.name.contains("(!)")) {
     ui::ask(shell().window(), format_text(lintavo_string("ids_camera_unreachable"), device.name), ui::Ask::Information);
     return;

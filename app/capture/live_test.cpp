@@ -418,11 +418,11 @@ TEST_F(LiveWindow, OneSourceAtATime) {
   setenv("DOVRIN_SIM_VIDEO", "1", 1);
   refresh_device_list();
   unsetenv("DOVRIN_SIM_VIDEO");
-  for (const size_t device : {0, 1}) {  // each brings it to the front
+  for (const auto& [device, asked] : {std::pair(0, 1), {1, 2}}) {  // another one has to wait, which the user is told
     shell.activate(nullptr);
-    choose_device(device);
+    choose_device(static_cast<size_t>(device));
     EXPECT_EQ(shell.active_view(), &view());
-    EXPECT_EQ(answers.asked.size(), 1);
+    EXPECT_EQ(answers.asked.size(), asked);
   }
 }
 
