@@ -351,6 +351,19 @@ TEST(Video, ADeviceThatDoesNotStartAgainIsLost) {
   EXPECT_TRUE(eventually([&] { return window.count(UM_CAMERA_EVENT) == 1; })) << "nobody would know";
 }
 
+TEST(Video, ASizeOfAnotherShapeIsAPartOfTheLargest) {
+  const int fd = memfd_create("camera", 0);
+  ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);
+  Kernel kernel{.sizes = 2, .width = 20};
+  TestWindow window;
+  dovrin::Session session(1, window.window_id(), {"", "", kSourceVideo});
+  session.source = dovrin::open_video(
+      dovrin::open_v4l2(fd, [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
+  ASSERT_EQ(session.start({}), S_OK);
+  ASSERT_TRUE(eventually([&] { return bool(session.current(false)); }));
+  EXPECT_EQ(session.current(false)->facts.coarse, 1) << "20 x 8 of 40 x 8";
+}
+
 TEST(Video, BesideAnotherCameraItStartsAtASizeForWhichThereIsRoom) {
   const int fd = memfd_create("camera", 0);
   ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);

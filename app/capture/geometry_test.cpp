@@ -57,6 +57,10 @@ TEST(LiveGeometry, RegionsPlaceInThePicture) {
 TEST(LiveGeometry, LengthsKeepTheirValueInAnotherSize) {
   EXPECT_EQ(resized({2592, 1944}, 2.2F, {1280, 960}, 4.4F).mapRect(QRectF(1296, 972, 100, 100)),
             QRectF(640, 480, 50, 50));
+  const LiveGeometry whole = camera(1920, 1080), part{.capture = whole.capture, .video = {640, 480}};
+  EXPECT_EQ(resized(whole, part).mapRect(QRectF(960, 540, 225, 225)), QRectF(320, 240, 100, 100)) << "cut out";
+  EXPECT_EQ(resized(part, whole).mapRect(QRectF(320, 240, 100, 100)), QRectF(960, 540, 225, 225));
+  EXPECT_EQ(resized(camera(1280, 720), camera(640, 360)).m11(), 0.5) << "opened again with another size";
   // Of another form, and nothing is known of its pixels: the scale goes by the width.
   EXPECT_EQ(resized({1920, 1080}, 0, {640, 480}, 0).mapRect(QRectF(960, 540, 300, 300)), QRectF(320, 240, 100, 100));
 }

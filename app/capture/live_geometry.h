@@ -43,7 +43,8 @@ struct LiveGeometry {
 };
 
 // Where the points of a picture lie in another size of it. That may be cut out of the sensor's middle: the pixels tell.
-QTransform resized(QSizeF from, float from_pixel, QSizeF to, float to_pixel);
+QTransform resized(QSizeF from, double from_pixel, QSizeF to, double to_pixel);
+QTransform resized(const LiveGeometry& from, const LiveGeometry& to);  // the same, between their videos
 
 // Where a measuring rectangle goes that no longer lies in the region: its middle part.
 QRectF middle_of_roi(const QRect& roi);

@@ -167,8 +167,7 @@ void LiveSource::keep_places() {
   if (view_.picture_size().isEmpty()) return;
   const LiveGeometry now = geometry_, then = std::exchange(measured_, now);
   if (then.video.isEmpty()) return;
-  view_.tell_parts(
-      {.moved = then.to_sensor() * resized(then.video, then.pixel, now.video, now.pixel) * now.to_sensor().inverted()});
+  view_.tell_parts({.moved = then.to_sensor() * resized(then, now) * now.to_sensor().inverted()});
 }
 
 void LiveSource::SetBinning(int value) {
