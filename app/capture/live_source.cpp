@@ -137,7 +137,9 @@ void LiveSource::attach(platform::WindowId messages) {
   // Channels of one address differ in the query only. That may hold a login, so its hash is stored.
   if (const QUrl url(info_.id); info_.kind == kSourceUrl && url.hasQuery())
     listed += ' ' + QCryptographicHash::hash(url.query().toUtf8(), QCryptographicHash::Sha256).toHex();
-  if (!g_astro_mode) magnifications().put_source(lasting_name(context, listed));
+  // Many models of video devices share a name, and some a serial number: maker's and product's numbers tell them apart.
+  const QString model = info_.kind == kSourceVideo ? ' ' + info_.id.section('#', 1, 1) : QString();
+  if (!g_astro_mode) magnifications().put_source(lasting_name(context, listed) + model);
   put_magnification();
   AttachCamera(context);
 }

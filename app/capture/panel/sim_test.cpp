@@ -102,9 +102,9 @@ TEST_F(Simulated, ExposureIsMeasuredInTheMiddleAgainAfterARegionInASmallerPictur
 TEST_F(Simulated, VideoDevicesOfOneNameKeepTheirMagnifications) {
   magnifications().put({{"10X", 500000, "mm"}}, -1);
   ASSERT_NO_FATAL_FAILURE(open("Simulated video device"));
-  const auto magnification = [&](const QString& serial) {
+  const auto magnification = [&](const QString& serial, const QString& product = "4d31") {
     close_windows();
-    open_source({"usb#vid_5349&pid_4d31#simulated", "Camera", kSourceVideo, serial});
+    open_source({"usb#vid_5349&pid_" + product + "#simulated", "Camera", kSourceVideo, serial});
     EXPECT_TRUE(eventually([] { return bool(picture()); }));
     return magnifications().index();
   };
@@ -116,6 +116,8 @@ TEST_F(Simulated, VideoDevicesOfOneNameKeepTheirMagnifications) {
   EXPECT_EQ(magnification("B2"), -1);
   EXPECT_EQ(magnification("A1"), 0);
   EXPECT_EQ(magnification(made_up + "2"), 0);
+  for (const QString& serial : {QString(), QString("A1")})
+    EXPECT_EQ(magnification(serial, "4d34"), -1) << serial.toStdString();
   magnifications().put({}, -1);
 }
 
