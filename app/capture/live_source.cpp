@@ -49,16 +49,6 @@ const VideoDeviceRow* device_row(const DovrinDeviceInfo& source) {
   return nullptr;
 }
 
-// The selection in whole pixels. Empty: none, or it touches the last column or row, which captures take as none.
-QRect captured_part(const std::optional<QRectF>& selection, QSize live) {
-  if (!selection) return {};
-  const int left = round_int(selection->left()), top = round_int(selection->top());
-  const int right = round_int(selection->right()), bottom = round_int(selection->bottom());
-  const bool valid =
-      left >= 0 && top >= 0 && left < right && top < bottom && right < live.width() && bottom < live.height();
-  return valid ? QRect(left, top, right - left, bottom - top) : QRect();
-}
-
 // `part` of a picture of size `from`, in the picture that shows it at `place`.
 QRect scaled_part(const QRect& part, QSize from, const QRectF& place) {
   const double x = place.width() / from.width(), y = place.height() / from.height();
@@ -217,7 +207,7 @@ QString LiveSource::why_none(DovrinFormat format, bool still) const {
 
 TakenPicture LiveSource::grab(DovrinFormat format, bool still, bool selected) const {
   const QSize live = geometry_.live_image();
-  QRect part = selected && format != kFormatRaw ? captured_part(view_.selection(), live) : QRect();
+  QRect part = selected && format != kFormatRaw ? selected_pixels(view_.selection().value_or(QRectF()), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
   if (still) {  // it has a scale bar of its own

@@ -23,7 +23,7 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   EXPECT_EQ(view().picture_size(), QSize(kWidth, kHeight));
   EXPECT_EQ(shell.live_window()->windowTitle(), "Video [Fake camera]");
   EXPECT_EQ(pane.kinds, std::vector{kSourceNative});
-  view().set_selection(QRectF(100, 50, 200, 200));
+  view().set_selection(QRectF(440, 280, 200, 200));
   live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 1);
   const CScopeView& snap = *images()[0];
@@ -34,8 +34,8 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   EXPECT_EQ(snap.info().exposure_value, 10000);
   EXPECT_EQ(snap.info().gain, 100);
   const DibView pixels = snap.image().view();
-  EXPECT_EQ(pixels.row(pixels.height - 1)[0], 100);  // the top row stands last
-  EXPECT_EQ(pixels.row(pixels.height - 1)[1], 50);
+  EXPECT_EQ(pixels.row(pixels.height - 1)[0], 440 % 256);  // the top row stands last
+  EXPECT_EQ(pixels.row(pixels.height - 1)[1], 280 % 256);
 }
 
 TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {
