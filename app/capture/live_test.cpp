@@ -236,6 +236,8 @@ TEST_F(LiveWindow, APausedPictureStaysAsItIsUntilItGoesOn) {
     EXPECT_EQ(rects.GetCameraRect(CameraRect::WhiteBalance), QRectF(100, 100, 100, 100));
     drag(rects, {150, 150}, {170, 190});
     EXPECT_EQ(camera.white, (PictureRect{120, 140, 220, 240}));
+    drag(rects, {170, 190}, {kWidth, kHeight});
+    EXPECT_EQ(camera.white, (PictureRect{539, 379, 639, 479})) << "the camera refuses its last column and row";
     live.TogglePause();
     EXPECT_EQ(view().picture_size(), c.size);
     EXPECT_EQ(point, c.point);
