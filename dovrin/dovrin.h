@@ -125,6 +125,7 @@ enum DeviceControl : int32_t {
   kControlMains = 13,  // 0 off, 1 50 Hz, 2 60 Hz
   kControlCamera = 100,
   kControlExposure = 104,  // logarithm of seconds to base 2
+  kControlFocus = 106,
   kControlLowLight = 119,  // a longer exposure may lower the frame rate
 };
 enum DeviceControlFlag : uint32_t { kControlAuto = 1, kControlManual = 2 };

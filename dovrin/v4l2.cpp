@@ -64,6 +64,7 @@ constexpr ControlRow kControls[] = {
     {kControlGain, V4L2_CID_GAIN, V4L2_CID_AUTOGAIN},
     {kControlMains, V4L2_CID_POWER_LINE_FREQUENCY, 0},
     {kControlExposure, V4L2_CID_EXPOSURE_ABSOLUTE, V4L2_CID_EXPOSURE_AUTO},
+    {kControlFocus, V4L2_CID_FOCUS_ABSOLUTE, V4L2_CID_FOCUS_AUTO},
     {kControlLowLight, V4L2_CID_EXPOSURE_AUTO_PRIORITY, 0},
 };
 const ControlRow* find_control(DeviceControl control) {
