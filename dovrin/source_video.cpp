@@ -81,9 +81,15 @@ class VideoSource : public Source, DeviceControls {
     still_matches_ = flags.stillmatch;
     int error = begin();
     if (error && flags.retry) error = begin();
-    if (error == ENOSPC) {  // cameras on one bus share its room; the first size is the device's most modest, or usual
-      size_ = to_size(device_->sizes(false).front());
-      error = begin();
+    if (error == ENOSPC) {  // cameras on one bus share its room: the largest of the smaller sizes that fits
+      const auto pixels = [](const DovrinCapability& c) { return int64_t{c.width} * c.height; };
+      auto all = device_->sizes(false);
+      std::ranges::sort(all, std::greater(), pixels);
+      for (const DovrinCapability& c : all) {
+        if (error != ENOSPC || pixels(c) >= pixels({size_.width(), size_.height()})) continue;
+        size_ = to_size(c);
+        error = begin();
+      }
     }
     return result_of(error);
   }

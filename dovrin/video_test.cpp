@@ -187,7 +187,7 @@ TEST(Video, SimulatedDevicesShowTheirSettingsAndMoveThem) {
   }
 }
 
-// A camera with YUYV at 20 x 8, perhaps at 40 x 8 too, and two controls.
+// A camera with YUYV at 20 x 8, perhaps at 40 x 8 and more too, and two controls.
 struct Kernel {
   int call(int fd, unsigned long request, void* p) {
     switch (request) {
@@ -202,7 +202,7 @@ struct Kernel {
       case VIDIOC_ENUM_FRAMESIZES: {
         auto& f = *static_cast<v4l2_frmsizeenum*>(p);
         f.type = V4L2_FRMSIZE_TYPE_DISCRETE;
-        f.discrete = {20u << f.index, 8};
+        f.discrete = {20u << (largest_first ? sizes - 1 - f.index : f.index), 8};
         return f.index < sizes ? 0 : -1;
       }
       case VIDIOC_G_FMT:
@@ -281,6 +281,7 @@ struct Kernel {
   bool held = false;  // by another program
   bool broken = false;
   uint32_t sizes = 1, width = 0;
+  bool largest_first = false;
   uint32_t pixels = V4L2_PIX_FMT_YUYV;
   std::vector<uint8_t> mosaic;  // in place of the picture; rows of 40 bytes
   uint32_t most_width = 40;     // for which the bus has room
@@ -411,24 +412,22 @@ TEST(Video, ASizeOfAnotherShapeIsAPartOfTheLargest) {
 }
 
 TEST(Video, BesideAnotherCameraItStartsAtASizeForWhichThereIsRoom) {
-  const int fd = memfd_create("camera", 0);
-  ASSERT_EQ(ftruncate(fd, 2 * 4096), 0);
-  Kernel kernel{.sizes = 2};
+  Kernel kernel{.sizes = 3, .largest_first = true};
   TestWindow window;
   const platform::SettingsKey root("Full bus");
   marker_init(root);
   const auto size = [&](uint32_t room, uint32_t chosen) {
     kernel.most_width = room;
     dovrin::Session session(1, window.window_id(), {"", "Camera", kSourceVideo});
-    session.source = dovrin::open_video(
-        dovrin::open_v4l2(dup(fd), [&](int f, unsigned long r, void* p) { return kernel.call(f, r, p); }), session);
+    session.source = dovrin::open_video(kernel.open(), session);
     EXPECT_EQ(session.start({}), S_OK);
     EXPECT_EQ(chosen != 0, session.set_size(chosen, false));
     return session.source->size(false);
   };
-  EXPECT_EQ(size(40, 8 << 16 | 40), QSize(40, 8));
+  EXPECT_EQ(size(80, 8 << 16 | 80), QSize(80, 8));
+  EXPECT_EQ(size(40, 0), QSize(40, 8));
   EXPECT_EQ(size(20, 0), QSize(20, 8));
-  EXPECT_EQ(size(40, 0), QSize(40, 8)) << "the chosen one again";
+  EXPECT_EQ(size(80, 0), QSize(80, 8)) << "the chosen one again";
   marker_fini();
 }
 
