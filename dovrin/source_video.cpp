@@ -103,7 +103,7 @@ class VideoSource : public Source, DeviceControls {
 
   DovrinInterface faces() override { return {.controls = device_ ? this : nullptr}; }
   IDfc* dark_field() override { return &dark_; }
-  bool grey() override { return options_.load().grey; }
+  bool grey() override { return device_->grey() || options_.load().grey; }
 
   QSize size(bool still) override {
     if (!still) return size_;

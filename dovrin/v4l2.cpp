@@ -116,6 +116,8 @@ class V4l2Device : public VideoDevice {
     return call(VIDIOC_G_FMT, &format) ? capability(format.fmt.pix.width, format.fmt.pix.height) : DovrinCapability{};
   }
 
+  bool grey() override { return format_ && format_->pixels == AV_PIX_FMT_GRAY8; }
+
   int begin(int width, int height) override {
     const Format* best = nullptr;
     for (const Size& s : all_sizes()) {

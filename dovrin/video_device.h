@@ -28,6 +28,7 @@ class VideoDevice : public DeviceControls {
   virtual Next next(platform::Event& stop, VideoPicture& picture) = 0;  // waits; kNothing: stop is set, or a bad frame
   virtual bool convert(uint8_t* rows) = 0;                              // of that frame: 24 bits, bottom-up, padded
 
+  virtual bool grey() { return false; }  // its pictures have no colours
   virtual bool still_size(int /*width*/, int /*height*/) { return false; }
   virtual bool snap() { return false; }
   // A numbered setting of the two device families.
