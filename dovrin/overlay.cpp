@@ -40,7 +40,7 @@ double clarity_of(const DibView& picture) {
 }
 
 bool Overlay::empty() const {
-  const bool texts = txt.show_scale || txt.show_magnification || txt.date_format || txt.show_clarity;
+  const bool texts = txt.show_scale || txt.date_format || txt.show_clarity;
   return geo.type == MarkerGeo::kNone && water.isNull() && !texts;
 }
 
@@ -128,7 +128,7 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, 
     lines.push_back({format_text(lintavo_string("ids_dovrin_clarity"), clarity), txt.clarity_colour});
   if (txt.date_format && taken != Moment())
     lines.push_back({marker_date_text(txt.date_format, taken), txt.date_colour});
-  if (txt.show_magnification && !scale.magnification.isEmpty())
+  if (txt.show_scale && txt.show_magnification && !scale.magnification.isEmpty())
     lines.push_back({scale.magnification, txt.scale_colour});
   const std::vector<DovrinBar>& bars = still ? scale.still : scale.live;
   const auto bar = std::ranges::find_if(bars, [&](const DovrinBar& b) {
