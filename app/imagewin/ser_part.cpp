@@ -36,5 +36,6 @@ void SerPart::activated() {
 void SerPart::show_position() {
   if (open_ && has_shell() && shell().active_view() == &view_) {
     shell().set_status(StatusPane::SerFrame, format_text("%d / %d", index() + 1, frames()));
+    shell().refresh_commands();
   }
 }
