@@ -67,7 +67,8 @@ constexpr int kStreamRate = 25, kQuality = 3, kKeyInterval = 12, kRowPadding = 6
 // Bytes that an AVI file needs to end with its index and length: what the media library still holds back, and for each
 // frame.
 constexpr int64_t kLastBytes = 1 << 20, kIndexed = 32;
-constexpr int kRateUnit = 1000;  // rates in thousandths of a frame per second
+constexpr uint32_t kMostSkipped = 50'000;  // frames in a row: an AVI file gets an empty one for each
+constexpr int kRateUnit = 1000;            // rates in thousandths of a frame per second
 // Milliseconds. A viewer may pause for a while; whoever is gone shall not look like one.
 constexpr int kNobodyReads = 30'000, kLastData = 200;
 constexpr char kDatagram[] = "1316";  // as many whole packets of the stream, of 188 bytes, as a network takes in one
@@ -313,13 +314,13 @@ bool VideoWriter::State::put() {
   return true;
 }
 
-bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came) {
+bool VideoWriter::write(const DibView& from, std::chrono::steady_clock::time_point came, uint32_t gap) {
   if (!state_ || !state_->error.empty()) return false;
   limit_.begin(kNobodyReads, kLastData);
   State& s = *state_;
   if (from.width != s.width || from.height != s.height || from.bits != 24) return false;
   if (s.next == 0) s.first = came;
-  int64_t time = s.next;
+  int64_t time = s.next + std::min(gap, kMostSkipped);
   if (s.kind == kStream) {  // in time: frames between are left out
     time = std::chrono::duration_cast<std::chrono::milliseconds>(came - s.first).count() * kStreamRate / 1000;
     if (time < s.next) return true;

@@ -20,7 +20,8 @@ class Recorder::Writer {
  public:
   explicit Writer(const RecordPlan& plan) : plan_(plan) {}
 
-  bool write(const Frame& frame, Clock::time_point came, const Overlay* overlay, std::string& error) {
+  bool write(const Waiting& next, const Overlay* overlay, std::string& error) {
+    const Frame& frame = *next.frame;
     const bool raw = plan_.raw && frame.raw_bits;
     DibView view = raw ? frame.raw_view() : frame.view();
     const Form form{view.width, view.height, view.bits, raw ? frame.fourcc : 0};
@@ -35,7 +36,7 @@ class Recorder::Writer {
     if (plan_.kind != RecordPlan::kSer) {
       video_.keep(note(frame.facts));
       if (overlay && !overlay->empty()) view = with_overlay(view, *overlay, frame.facts.began);
-      return video_.write(view, came) || refuse(error);
+      return video_.write(view, next.came, next.gap) || refuse(error);
     }
     if (plan_.grey && !raw) view = one_byte(view);
     return ser_.write(view, frame.facts.began) || refuse(error);
@@ -170,9 +171,10 @@ void Recorder::push(const FramePtr& frame) {
     if (closed_) return;
     if (!waiting_.empty() && plan_.pool && !plan_.pool->may_wait(*frame, part)) {
       ++left_out_;
+      ++gap_;
       return;
     }
-    waiting_.emplace_back(frame, frame->came - pauses_);
+    waiting_.push_back({frame, frame->came - pauses_, std::exchange(gap_, 0)});
   }
   changed_.notify_one();
 }
@@ -230,11 +232,11 @@ void Recorder::run() {
     while (!closed_ && waiting_.empty() && time() < limit) changed_.wait_for(lock, pause_ ? kForEver : limit - time());
     if (time() >= limit) take_no_more();  // what came in time is still written, however slow the disk is
     if (waiting_.empty()) break;
-    const auto [frame, came] = std::move(waiting_.front());
+    const Waiting next = std::move(waiting_.front());
     waiting_.pop_front();
     const std::shared_ptr<const Overlay> overlay = overlay_;
     lock.unlock();
-    written = writer_->write(*frame, came, overlay.get(), error);
+    written = writer_->write(next, overlay.get(), error);
     if (written) {
       ++frames_;
       bytes_ = writer_->bytes();
