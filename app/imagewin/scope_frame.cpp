@@ -90,6 +90,7 @@ void CScopeFrame::let_view_out() {
 }
 
 void CScopeFrame::take_view_back() {
+  view_->destroy();  // or Qt misses that the main frame is active again: clicks would choose no other picture
   view_->setParent(this);
   view_->setWindowState(Qt::WindowNoState);
   static_cast<QGridLayout*>(layout())->addWidget(view_, 1, 1);
