@@ -1,7 +1,7 @@
 // The one protocol of all commands that change an open image: guard, snapshot, preview, undo entry, repaint. One
 // without a dialog is a line, and works on another thread:
 //
-//   run_image_command(view, lintavo_string("ids_pd_invert"), dib_invert);
+//   (void)run_image_command(view, lintavo_string("ids_pd_invert"), dib_invert);
 #pragma once
 #include <QPointer>
 #include <QString>
