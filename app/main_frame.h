@@ -75,6 +75,7 @@ class CMainFrame : public QMainWindow, public Shell {
   QMdiSubWindow* place(QWidget* content, Where kind);
   CommandRouter::Active active() const;
   void window_activated(QMdiSubWindow*);
+  void leave_minimised();
   void cancel_tools();  // a dialog opens, a window is created
   void make_docks();
   void make_tool_bars();
