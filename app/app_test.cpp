@@ -280,6 +280,30 @@ TEST(MainFrame, CommandsGoToNoMinimisedWindow) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame.active_view() == views[0]; }));
 }
 
+TEST(MainFrame, AHeldFunctionKeyRunsItsCommandOnce) {
+  static int runs = 0;
+  static constexpr Command rows[] = {
+      {.id = Cmd::Save, .text = "ids_ok", .keys = "F9", .run = [](const Context&) { ++runs; }}};
+  static Module module;
+  module.commands = rows;
+  static const Module* const modules[] = {&module};
+  CMainFrame frame(modules);
+  frame.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&frame, 60'000));
+  const auto press = [&](ulong time, bool marked = false) {
+    qt_sendShortcutOverrideEvent(&frame, time, Qt::Key_F9, {}, {}, marked);
+  };
+  press(1000);
+  press(1500, true);
+  QKeyEvent release(QEvent::KeyRelease, Qt::Key_F9, {});
+  release.setTimestamp(1530);
+  QApplication::sendEvent(&frame, &release);
+  press(1530);
+  EXPECT_EQ(runs, 1);
+  press(1680);
+  EXPECT_EQ(runs, 2);
+}
+
 TEST(MainFrame, TilesShowEachPictureWhole) {
   CMainFrame frame(all_modules());
   frame.show();

@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "app/base/shell.h"
@@ -44,10 +45,12 @@ class CommandRouter : public QObject {
   void open_menu(QMenu*);
   void close_menu(QMenu*);
   void refresh_now();
+  bool eventFilter(QObject*, QEvent*) override;
 
   QWidget* window_;
   std::vector<std::span<const Command>> rows_;
   std::function<Active()> active_;
   std::map<Cmd, QAction*> menu_actions_, tool_actions_;
+  std::pair<int, quint64> released_;  // the last function key, and when
   bool waiting_ = false;
 };
