@@ -37,6 +37,7 @@ class TaskPane : public QScrollArea {
  protected:
   bool eventFilter(QObject*, QEvent*) override;
   bool focusNextPrevChild(bool next) override;
+  void wheelEvent(QWheelEvent*) override;
 
  private:
   QVBoxLayout* column_;
