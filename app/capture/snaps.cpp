@@ -32,9 +32,12 @@ DovrinFormat Snaps::format() const {
 
 // Whether a snap asks the camera for a still. Else, as in a pause, it takes the current frame.
 bool Snaps::takes_still() const {
-  if (dovrin_get_state(source_.handle()) != kStateRunning || dovrin_fstacked(source_.handle())) return false;
-  if (source_.camera().quorlan) return camera_context().network.flags & QUORLAN_FLAG_STILL;
-  return source_.camera().zentrix && camera_pane().NeedsStillCapture();
+  const DovrinHandle handle = source_.handle();
+  if (dovrin_get_state(handle) != kStateRunning || dovrin_fstacked(handle)) return false;
+  if (!source_.camera().quorlan) return source_.camera().zentrix && camera_pane().NeedsStillCapture();
+  // The camera makes its stills itself: the dark field is taken off the live picture alone.
+  const bool corrected = dovrin_is_dfc(handle) && dovrin_stillimage_size(handle) == dovrin_video_size(handle);
+  return camera_context().network.flags & QUORLAN_FLAG_STILL && !corrected;
 }
 
 bool Snaps::CanCaptureImage() const {
