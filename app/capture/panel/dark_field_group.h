@@ -18,6 +18,9 @@ class CCameraDfcDlg final : public CCameraBaseDlg {
   void Refresh() override;
   void OnCameraFlags() override { Refresh(); }
   void OnNotice(Notice) override;
+  void changed(P p) override {
+    if (p == P::Binning) Refresh();  // another method: the correction image is gone
+  }
   void progress(unsigned done, unsigned wanted);  // wanted 0: complete
 
  private:

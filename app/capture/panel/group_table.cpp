@@ -129,8 +129,8 @@ constexpr Row kRoi[] = {
     {.kind = Kind::Push, .name = "defaults", .prop = P::Roi, .value = 0, .not_while = kFormIsFixed | kFlagTimeLapse}, kHelp};
 constexpr Row kBinning[] = {
     {.kind = Kind::Title, .name = "method"},
-    {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0},
-    {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1},
+    {.kind = Kind::Radio, .name = "additive", .prop = P::Binning, .part = 1, .value = 0, .not_while = kFlagDarkField},
+    {.kind = Kind::Radio, .name = "average", .prop = P::Binning, .part = 1, .value = 1, .not_while = kFlagDarkField},
     {.kind = Kind::Title, .name = "number"}, factor("by1", 1), factor("by2", 2), factor("by3", 3), factor("by4", 4)};
 constexpr Row kSourceDialogs[] = {
     {.kind = Kind::Push, .name = "properties", .prop = P::SourceDialogs,
@@ -169,9 +169,9 @@ constexpr GroupSpec kTable[] = {
     {"CCameraWBUvcDlg", Group::WhiteBalance, types(Uvc, NetUvc), kMicroscope, "IDD_CAMERAWB", kWhiteUvc},
     {"CCameraWBFbsNxpDlg", Group::WhiteBalance, types(Fbs, Nxp), kMicroscope, "IDD_CAMERAWB", kWhiteItems, 0,
      CameraRect::WhiteBalance, kWhiteInRect},
-    {"CCameraAbbRgbDlg", Group::BlackBalance, kNativeColour, kMicroscope, "IDD_CAMERAABB", kBlackRgb, bit(P::HighDepth),
+    {"CCameraAbbRgbDlg", Group::BlackBalance, kNativeColour, kMicroscope, "IDD_CAMERAABB", kBlackRgb, bit(P::HighDepth) | bit(P::Binning),
      CameraRect::BlackBalance},
-    {"CCameraAbbMonoDlg", Group::BlackBalance, kNativeMono, kMicroscope, "IDD_CAMERAABB", kBlackMono, bit(P::HighDepth),
+    {"CCameraAbbMonoDlg", Group::BlackBalance, kNativeMono, kMicroscope, "IDD_CAMERAABB", kBlackMono, bit(P::HighDepth) | bit(P::Binning),
      CameraRect::BlackBalance},
 
     {"CCameraHSBNtvDlg", Group::ColourAdjustment, kNative | kNetwork, kBothModes, "IDD_CAMERAHSB", kTones},
