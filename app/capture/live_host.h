@@ -119,6 +119,7 @@ class LiveHost {
   virtual void stack_ends() {}             // the live stack grows no more, but still shows
   virtual void ToggleRecord() {}           // kFlagRecording says what came of it
   virtual void UpdateFrameRateStatus() {}  // it tells of the trigger too
+  virtual void resume() {}                 // before frames are asked for: ends a pause, but not that of a recording
   virtual void OnCameraFlags() {}          // the mask of camera_context() has changed
   // size: an index for a camera, height << 16 | width for a video device.
   virtual void set_resolution(uint32_t /*size*/, bool /*still*/) {}

@@ -241,6 +241,12 @@ void LiveRun::TogglePause() {
   shell().refresh_commands();
 }
 
+void LiveRun::resume() {
+  if (dovrin_fcapturing(handle())) return;
+  source_.resume();
+  tick();  // it tells the commands
+}
+
 void LiveRun::seek(int percent) {
   const int64_t duration = dovrin_get_seek(handle());
   if (duration <= 0) return;

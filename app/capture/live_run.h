@@ -64,6 +64,7 @@ class LiveRun final : public ViewPart,
   void stack_ends() override { snaps_.keep_stack(); }
   void ToggleRecord() override { recordings_.ToggleRecord(); }
   void UpdateFrameRateStatus() override { status_.show_rate(); }
+  void resume() override;
   void set_resolution(uint32_t size, bool still) override { source_.set_resolution(size, still); }
   void SetRotation(int degrees) override { source_.SetRotation(degrees); }
   void SetBinning(int value) override { source_.SetBinning(value); }

@@ -87,6 +87,7 @@ void CCameraDfcDlg::OnCapture() {
   const auto shot = software_trigger() ? pane->trigger_group()->shot() : std::nullopt;
   if (software_trigger() && !shot) return;
   kFrames.write(static_cast<int>(frames));
+  live_host().resume();
   if (!dovrin_dfc_capture(camera_context().handle, static_cast<int>(frames))) return;
   SetCameraFlag(true, kFlagDarkField);
   status_->setText(format_text("%u / %u", 0, static_cast<int>(frames)));

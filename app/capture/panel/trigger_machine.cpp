@@ -86,6 +86,7 @@ void TriggerMachine::trigger(uint16_t frames) {
 
 void TriggerMachine::start(TriggerState state, Shot shot, unsigned frames) {
   if (status_.mode == TriggerMode::Video || dark_field_) return;
+  live_host().resume();
   status_.frames = 0;
   status_.total = frames;
   expose(shot);
