@@ -27,6 +27,19 @@ QString source_of(const DovrinDeviceInfo& info) {
   return kSchemes.contains(info.id.section(':', 0, 0).toLower()) ? info.id : QString();
 }
 
+IDfc* dark_field_of(HQuorlan stream) {
+  void* found = nullptr;
+  return stream && succeeded(stream->QueryInterface(kIidDfc, &found)) ? static_cast<IDfc*>(found) : nullptr;
+}
+
+void hand_on(IDfc* from, IDfc* to) {
+  uint8_t* image = nullptr;
+  int32_t width = 0, height = 0;
+  if (!from || !to || failed(from->TakeImage(&image, &width, &height)) || !image) return;
+  to->PutImage(image, width, height);
+  to->Enable(from->IsEnabled());
+}
+
 class NetworkSource : public Source {
  public:
   NetworkSource(QString source, SourceKind kind, HQuorlan stream, Sink& sink)
@@ -54,8 +67,10 @@ class NetworkSource : public Source {
   bool reopen(int64_t position, bool paused) override {
     const HQuorlan anew = kind_ == kSourceFile ? open(source_) : nullptr;
     if (!anew) return false;
+    quorlan().Quorlan_Stop(stream_);  // no picture of it shows without its dark field
     const int turned = flip();
     const bool grey = chrome(), inverted = negative();
+    hand_on(dark_field_of(stream_), dark_field_of(anew));
     stop();
     stream_ = anew;
     put_flip(turned);
@@ -68,10 +83,7 @@ class NetworkSource : public Source {
   }
 
   DovrinInterface faces() override { return {.quorlan = kind_ == kSourceNetwork ? stream_ : nullptr}; }
-  IDfc* dark_field() override {
-    void* found = nullptr;
-    return stream_ && succeeded(stream_->QueryInterface(kIidDfc, &found)) ? static_cast<IDfc*>(found) : nullptr;
-  }
+  IDfc* dark_field() override { return dark_field_of(stream_); }
 
   QSize size(bool still) override {
     int width = 0, height = 0;
