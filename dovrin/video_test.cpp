@@ -196,7 +196,7 @@ struct Kernel {
         return 0;
       case VIDIOC_ENUM_FMT: {
         auto& f = *static_cast<v4l2_fmtdesc*>(p);
-        f.pixelformat = f.index == 0 ? V4L2_PIX_FMT_H264 : pixels;
+        f.pixelformat = f.index == 0 ? other_pixels : pixels;
         return f.index < 2 ? 0 : -1;
       }
       case VIDIOC_ENUM_FRAMESIZES: {
@@ -222,6 +222,7 @@ struct Kernel {
       case VIDIOC_S_FMT:
         if (held) return errno = EBUSY, -1;
         width = static_cast<v4l2_format*>(p)->fmt.pix.width;
+        taken = static_cast<v4l2_format*>(p)->fmt.pix.pixelformat;
         static_cast<v4l2_format*>(p)->fmt.pix.bytesperline = 20 * 2;
         return 0;
       case VIDIOC_STREAMON:
@@ -282,11 +283,11 @@ struct Kernel {
   bool broken = false;
   uint32_t sizes = 1, width = 0;
   bool largest_first = false;
-  uint32_t pixels = V4L2_PIX_FMT_YUYV;
+  uint32_t other_pixels = V4L2_PIX_FMT_H264, pixels = V4L2_PIX_FMT_YUYV;
   std::vector<uint8_t> mosaic;  // in place of the picture; rows of 40 bytes
   uint32_t most_width = 40;     // for which the bus has room
   int queued = 0;
-  uint32_t bytes = 320, rate = 5;
+  uint32_t bytes = 320, rate = 5, taken = 0;
   std::map<uint32_t, int> values{{V4L2_CID_EXPOSURE_ABSOLUTE, 250}, {V4L2_CID_EXPOSURE_AUTO, 3}};
 };
 
@@ -364,6 +365,17 @@ TEST(Video, AColourMosaicHasItsColours) {
     ASSERT_TRUE(device->convert(rows.data()));
     const uint8_t* const middle = &rows[dib_stride(20, 24) * 4 + 3 * 10];
     EXPECT_THAT(std::vector<int>(middle, middle + 3), ElementsAre(0, 0, 255)) << red_x << red_y;
+  }
+}
+
+TEST(Video, AMosaicIsTakenOnlyWhereNothingElseHasColours) {
+  for (const auto& [other, taken] :
+       {std::pair(V4L2_PIX_FMT_JPEG, V4L2_PIX_FMT_JPEG), {V4L2_PIX_FMT_GREY, V4L2_PIX_FMT_SBGGR8}}) {
+    Kernel kernel{.other_pixels = other, .pixels = V4L2_PIX_FMT_SBGGR8};
+    const auto device = kernel.open();
+    ASSERT_TRUE(device);
+    ASSERT_EQ(device->begin(20, 8), 0);
+    EXPECT_EQ(kernel.taken, taken);
   }
 }
 
