@@ -281,7 +281,8 @@ TEST(MainFrame, CommandsGoToNoMinimisedWindow) {
 }
 
 TEST(MainFrame, AHeldFunctionKeyRunsItsCommandOnce) {
-  static int runs = 0;
+  static int runs;
+  runs = 0;
   static constexpr Command rows[] = {
       {.id = Cmd::Save, .text = "ids_ok", .keys = "F9", .run = [](const Context&) { ++runs; }}};
   static Module module;
