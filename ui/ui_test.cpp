@@ -250,7 +250,9 @@ TEST(Ask, SaveDialog) {
     if (!dialog || !dialog->isActiveWindow()) return;
     press.stop();
     EXPECT_TRUE(options.isVisible());
-    EXPECT_EQ(dialog->findChild<QLineEdit*>("fileNameEdit")->text(), "ui_test 8\" m3.1");
+    auto* const name = dialog->findChild<QLineEdit*>("fileNameEdit");
+    name->clearFocus();  // as when another program comes in front
+    EXPECT_EQ(name->text(), "ui_test 8\" m3.1");
     auto* const types = dialog->findChild<QComboBox*>("fileTypeCombo");
     types->setFocus();
     QTest::keyClick(types, Qt::Key_Down);
