@@ -210,6 +210,8 @@ TakenPicture LiveSource::grab(DovrinFormat format, bool still, bool selected) co
   QRect part = selected && format != kFormatRaw ? selected_pixels(view_.selection().value_or(QRectF()), live) : QRect();
   const QRectF place = still ? live_in_still() : QRectF();
   if (still && !part.isEmpty()) part = scaled_part(part, live, place) & QRect(QPoint(), dovrin_still_size(handle_));
+  // Less than a pixel, as after a click that shook: all is taken.
+  if (part.isEmpty()) part = {};
   if (still) {  // it has a scale bar of its own
     const auto own = dovrin_facts(handle_, true);
     view_.part<LiveOverlay>()->UpdateLiveScale(own ? own->calibration : 0);

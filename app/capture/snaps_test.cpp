@@ -36,6 +36,10 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   const DibView pixels = snap.image().view();
   EXPECT_EQ(pixels.row(pixels.height - 1)[0], 440 % 256);  // the top row stands last
   EXPECT_EQ(pixels.row(pixels.height - 1)[1], 280 % 256);
+  view().set_selection(QRectF(440, 280, 1, 0.25));  // of a click that shook
+  live.snaps().CaptureImage();
+  ASSERT_EQ(images().size(), 2);
+  EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight));
 }
 
 TEST_F(LiveWindow, AStillOfItsOwnSizeArrivesLater) {
