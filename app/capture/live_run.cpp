@@ -244,7 +244,7 @@ void LiveRun::TogglePause() {
 void LiveRun::resume() {
   if (dovrin_fcapturing(handle())) return;
   source_.resume();
-  tick();  // it tells the commands
+  shell().refresh_commands();
 }
 
 void LiveRun::seek(int percent) {
