@@ -110,9 +110,9 @@ class NetworkSource : public Source {
   }
   void seek(int64_t position) override {
     const platform::Lock guard(lock_);
-    left_ = shown();
     sought_ = position;
     quorlan().Quorlan_Seek(stream_, static_cast<int>(std::clamp<int64_t>(position / kTicks, 0, INT32_MAX)));
+    left_ = shown();
   }
 
   int flip() override {
