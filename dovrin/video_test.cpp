@@ -201,9 +201,10 @@ struct Kernel {
       }
       case VIDIOC_ENUM_FRAMESIZES: {
         auto& f = *static_cast<v4l2_frmsizeenum*>(p);
+        if (f.index >= sizes) return -1;
         f.type = V4L2_FRMSIZE_TYPE_DISCRETE;
         f.discrete = {20u << (largest_first ? sizes - 1 - f.index : f.index), 8};
-        return f.index < sizes ? 0 : -1;
+        return 0;
       }
       case VIDIOC_G_FMT:
         static_cast<v4l2_format*>(p)->fmt.pix = {.width = width ? width : 20u << (sizes - 1), .height = 8};
