@@ -69,6 +69,7 @@ class Drawing {
   const Look& look() const { return look_; }
   double scale() const { return look_.zoom.ratio(); }
   PointD to_view(PointD image) const;  // whole view pixels, so that straight lines stay sharp
+  PointD to_image(QPointF view) const { return {view.x() / scale(), view.y() / scale()}; }
 
   void paint(QPainter& painter) const;  // its origin is the image's corner
   QRectF bounds() const;                // of all that is painted

@@ -110,11 +110,10 @@ class Scalebar final : public Shape {
       words = place_text({top.x, top.y}, TextPlace::Above,
                          {std::ceil(metrics.horizontalAdvance(text)) + 2, std::ceil(metrics.height())});
     }
-    const auto to_image = [&](QPointF p) { return PointD{p.x() / d.scale(), p.y() / d.scale()}; };
     if (!(flags_ & kTransparent)) {
       PointD a = corner - PointD{kMargin, kMargin}, b = opposite + PointD{kMargin, kMargin};
       if (!words.isNull()) {
-        const PointD c = to_image(words.topLeft()), e = to_image(words.bottomRight());
+        const PointD c = d.to_image(words.topLeft()), e = d.to_image(words.bottomRight());
         a = {std::min(a.x, c.x - kMargin), std::min(a.y, c.y)};
         b.x = std::max(b.x, e.x + kMargin);
       }
@@ -128,7 +127,7 @@ class Scalebar final : public Shape {
     d.line({left, at.y}, {right, at.y});
     for (const double x : {left + w / 2, right - w / 2}) d.line({x, at.y - w}, {x, at.y + w});
     if (words.isNull()) return;
-    d.area(to_image(words.topLeft()), to_image(words.bottomRight()));
+    d.area(d.to_image(words.topLeft()), d.to_image(words.bottomRight()));
     d.text(text, font, color_, words, Qt::AlignHCenter | Qt::AlignBottom | Qt::TextSingleLine | Qt::TextDontClip);
   }
 

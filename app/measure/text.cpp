@@ -104,8 +104,7 @@ class Text final : public Shape {
     font.setPixelSize(size);
     // A text too long for its box is not cut: "15 mm" would read "5 mm".
     const QRectF written = QFontMetricsF(font).boundingRect(box, flags, words);
-    const auto to_image = [&](QPointF at) { return PointD{at.x() / d.scale(), at.y() / d.scale()}; };
-    d.area(to_image(written.topLeft()), to_image(written.bottomRight()));
+    d.area(d.to_image(written.topLeft()), d.to_image(written.bottomRight()));
     d.text(words, font, color_, box.united(written), flags);
   }
 
