@@ -8,7 +8,6 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMimeData>
-#include <QProgressBar>
 #include <QScreen>
 #include <QTimer>
 #include <QToolBar>
@@ -499,9 +498,9 @@ bool CMainFrame::event(QEvent* event) {
   // A modal dialog, a message box too: unfinished shapes go, drags end, and the dialogs beside the pictures close. The
   // sign of a long job is none.
   if (event->type() == QEvent::WindowBlocked && !closing_) {
-    cancel_tools();
     const QWidget* const dialog = QApplication::activeModalWidget();
-    if (dialog && !dialog->findChild<QProgressBar*>()) {
+    if (!dialog || dialog->objectName() != "job") {
+      cancel_tools();
       QTimer::singleShot(0, this, [this] {
         for (CScopeView* view : views()) CloseToolWindows(*view);
       });

@@ -62,6 +62,7 @@ class ProgressDialog : public Dialog {
  public:
   ProgressDialog(QWidget* parent, const QString& title, Job& job, Worker& worker, bool can_cancel)
       : Dialog(parent), job_(job) {
+    setObjectName("job");  // by which the main frame tells it from a dialog
     setWindowTitle(title);
     setMinimumWidth(360);
     auto* const column = new QVBoxLayout(this);
