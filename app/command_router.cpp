@@ -83,10 +83,13 @@ State CommandRouter::state(Cmd id) const {
 }
 
 QString CommandRouter::text(Cmd id) const {
-  const Match found = match(id);
-  if (!found.command) return {};
-  const CommandText& text = found.command->text;
-  return text.live ? text.live(found.context) : lintavo_string(text.key);
+  return match(id).text();
+}
+
+QString CommandRouter::Match::text() const {
+  if (!command) return {};
+  const CommandText& text = command->text;
+  return text.live ? text.live(context) : lintavo_string(text.key);
 }
 
 void CommandRouter::run(Cmd id) {
@@ -169,7 +172,7 @@ void CommandRouter::open_menu(QMenu* menu) {
     if (!action->menu()) {
       const Cmd id = action->data().value<Cmd>();
       const Match found = match(id);
-      const QString text = this->text(id);
+      const QString text = found.text();
       action->setVisible(!text.isEmpty());
       action->setText(text);
       action->setEnabled(found.state != State::Disabled);

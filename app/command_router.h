@@ -38,6 +38,8 @@ class CommandRouter : public QObject {
     const Command* command = nullptr;
     State state = State::Disabled;
     Context context;
+
+    QString text() const;
   };
   Match match(Cmd) const;
   const Command* first(Cmd) const;
