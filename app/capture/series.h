@@ -1,6 +1,7 @@
 // Pictures of a live window that are saved by themselves: a time-lapse, which astronomy mode calls Auto Capture, and
 // the frames of a trigger sequence. SeriesWriter names and writes the files.
 #pragma once
+#include <QElapsedTimer>
 #include <QTimer>
 
 #include "app/capture/series_writer.h"
@@ -25,6 +26,7 @@ class Series {
 
  private:
   bool step();
+  bool was_under_way() const;  // the current frame
   bool take_image();
   void sequence_frame(bool saved);
   bool save(DovrinFormat, const QString& folder, bool of_sequence);
@@ -39,6 +41,7 @@ class Series {
   TimeLapse plan_;
   QString folder_;  // that of captures when it began
   QTimer timer_;
+  QElapsedTimer began_;
   int taken_ = 0;
   bool fresh_ = false;     // a frame has come since the last image
   uint32_t number_ = 0;    // of the last frame that came
