@@ -17,6 +17,7 @@
 #include "app/base/targets.h"
 #include "app/base/units.h"
 #include "app/base/user_file.h"
+#include "platform/clock.h"
 #include "platform/md5.h"
 #include "ui/ask.h"
 
@@ -279,12 +280,17 @@ TEST_F(Names, SubFoldersOfTheAstronomyMode) {
 TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
   app().targets = {"M31", "M42"};
   set_target("M31");
+  platform::pause_ms(50);
   const QDateTime began = QDateTime::currentDateTime();
-  while (QDateTime::currentDateTime() == began) continue;
+  platform::pause_ms(50);
   set_target("M42");
   set_image_type("Dark Frame");
   EXPECT_EQ(aim_at(began).target + aim_at(began).image_type, "M31Light Frame");
   EXPECT_EQ(present_aim().target + present_aim().image_type, "M42Dark Frame");
+  platform::pause_ms(50);
+  setenv("TZ", "UTC+5", 1);  // after a journey to the west
+  EXPECT_EQ(aim_at(QDateTime::currentDateTime()).target, "M42");
+  unsetenv("TZ");
 }
 
 TEST_F(Names, RecordingsPassOverTakenNumbers) {
