@@ -22,6 +22,7 @@ extern "C" {
 #include "dovrin/media.h"
 #include "dovrin/video_device.h"
 #include "media/bgr_converter.h"
+#include "platform/clock.h"
 
 namespace dovrin {
 namespace {
@@ -173,6 +174,13 @@ class V4l2Device : public VideoDevice {
     filled_ = buffer;
     picture = picture_;
     picture.exposure = exposure_;
+    // The kernel tells when its first data came: since then the rest came, and it may have waited. Some drivers tell
+    // another clock's time.
+    const auto since =
+        std::chrono::seconds(buffer.timestamp.tv_sec) + std::chrono::microseconds(buffer.timestamp.tv_usec);
+    const std::chrono::microseconds age = std::chrono::microseconds(platform::tick_us()) - since;
+    if (age.count() >= 0 && age < std::chrono::seconds(10))
+      picture.began = std::chrono::system_clock::now() - age - picture.exposure;
     return buffer.flags & V4L2_BUF_FLAG_ERROR || buffer.index >= buffers_.size() ? kNothing : kFrame;
   }
 

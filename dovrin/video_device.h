@@ -14,7 +14,8 @@ namespace dovrin {
 struct VideoPicture {
   int width = 0, height = 0;
   bool still = false;
-  std::chrono::microseconds exposure{0};  // 0: not known
+  std::chrono::microseconds exposure{0};        // 0: not known
+  std::chrono::system_clock::time_point began;  // of the exposure; nothing: not known
 };
 
 // next and convert run on the stream's thread, from begin to end; everything else on the main thread, at any time.
