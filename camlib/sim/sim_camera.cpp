@@ -25,18 +25,7 @@ SimCamera::SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoa
       keeps_time_(keeps_time),
       registers_(*board_),
       block_(make_data_block(serial_at(id_), {})),
-      eeprom_(kEeprom, 0xFF) {
-  if (keeps_time_) pacer_ = std::thread(&SimCamera::pace, this);
-}
-
-SimCamera::~SimCamera() {
-  {
-    platform::Lock guard(lock_);
-    ending_ = true;
-  }
-  wake_.notify_all();
-  if (pacer_.joinable()) pacer_.join();
-}
+      eeprom_(kEeprom, 0xFF) {}
 
 // ---- Registers
 

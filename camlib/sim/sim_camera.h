@@ -74,7 +74,6 @@ struct SimRequest {
 class SimCamera {
  public:
   SimCamera(uint16_t product, std::string place, std::unique_ptr<SimBoard> board, bool keeps_time);
-  ~SimCamera();
   const std::u16string& id() const { return id_; }
   uint16_t product() const { return product_; }
 
