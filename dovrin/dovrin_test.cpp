@@ -300,6 +300,26 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_EQ(dovrin_picture_size(live.h), QSize(64, 48));
 }
 
+TEST(Dovrin, TheFirstStackStaysWhenAFrameComesAtThatMoment) {
+  Live live;
+  const PackedDib stacked = PackedDib::create(10, 10, 24);
+  QTemporaryDir folder;
+  QString error;
+  ASSERT_TRUE(dovrin_start_capture_astro(live.h, folder.filePath("a.ser"), 0, 0, error));  // takes its time, too
+  for (int i = 0; i < 1000; ++i) {
+    std::atomic<bool> seen = false;
+    const DovrinShow show = dovrin_livestack(live.h, [&](const DibView&, const Light&) { seen = true; });
+    std::thread engine([&] {
+      while (!seen) std::this_thread::yield();
+      show(stacked, {});
+    });
+    live.camera.send();
+    engine.join();
+    ASSERT_TRUE(dovrin_fstacked(live.h)) << i;
+  }
+  dovrin_livestack(live.h, {});
+}
+
 // Everything at once while frames rush in: a race or a thread that waits for the window shows here.
 TEST(Dovrin, StopsInTheMiddleOfAnything) {
   QTemporaryDir folder;

@@ -193,7 +193,6 @@ void Session::deliver(FramePtr frame, const DibView& deep) {
     return;
   }
   frame->number = ++count_;
-  bool stacked = false;
   {
     const platform::Lock guard(hook_lock_);
     if (hook_ && frame->stack == stacked_) {  // one from before this stack may be turned otherwise
@@ -203,11 +202,15 @@ void Session::deliver(FramePtr frame, const DibView& deep) {
       }
       hook_(deep.rows ? deep : frame->view(), facts);
     }
-    stacked = stacked_ && stacked_->shows;
+    if (stacked_) {  // locked until the frame is there: it must not take the place of a first stack that comes just now
+      const platform::Lock inner(stacked_->lock);
+      if (!stacked_->shows) picture.put(frame);
+    } else {
+      picture.put(frame);
+    }
   }
   for (const Use use : {kRecording, kBroadcast})
     if (const auto taker = recorder(use)) taker->push(frame);
-  if (!stacked) picture.put(frame);
   announce(std::move(frame));
 }
 

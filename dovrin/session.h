@@ -88,7 +88,7 @@ class Session : public Sink {
     platform::Mutex lock;
     Picture* picture GUARDED_BY(lock) = nullptr;
     DovrinFacts facts GUARDED_BY(lock);  // of the last frame
-    std::atomic<bool> shows = false;
+    bool shows GUARDED_BY(lock) = false;
   };
 
   const std::shared_ptr<FramePool> pool_;
