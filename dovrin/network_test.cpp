@@ -113,7 +113,7 @@ TEST(Network, PlaysAFile) {
 // chosen there.
 TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
   const Library library;
-  const FakeCamera camera({.sizes = {{320, 240}, {160, 120}}, .interval_ms = 10});
+  FakeCamera camera({.sizes = {{320, 240}, {160, 120}}});
   dovrin_install(FakeCamera::api(), quorlan());
   QTemporaryDir folder;
   const auto record = [&](const QString& name, double at_first, double then) {
@@ -124,11 +124,10 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
     EXPECT_TRUE(dovrin_set_esize(h, 1, false));
     QString error;
     EXPECT_TRUE(dovrin_start_capture_astro(h, folder.filePath(name), 0, 0, error));
-    EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > 5; }));
+    camera.send(5);
     EXPECT_EQ(dovrin_facts(h)->calibration, at_first / 2);
     dovrin_put_magnification(h, then);
-    const uint32_t count = dovrin_dwframecount(h);
-    EXPECT_TRUE(eventually([&] { return dovrin_dwframecount(h) > count + 5; }));
+    camera.send(5);
     dovrin_stop(h);
     EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
   };
