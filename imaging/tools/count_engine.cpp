@@ -34,6 +34,7 @@ struct ipex_count {
   cv::Mat source, source_hsv;
   cv::Mat mask;        // 255 where there are objects
   cv::Mat uncut_mask;  // the same before any cut line
+  cv::Mat whole_mask;  // its whole objects; empty until there is a cut
 };
 
 namespace {
@@ -44,6 +45,7 @@ cv::Scalar colour_of(ColorRef c) {
 
 void set_mask(ipex_count& c, const cv::Mat& mask) {
   c.uncut_mask = mask;
+  c.whole_mask.release();
   c.mask = mask.clone();
 }
 
@@ -94,6 +96,7 @@ void ipex_count_range_mask(ipex_count& c) {
   }
   in_range(image, low, low + width, c.uncut_mask);
   c.uncut_mask.copyTo(c.mask);
+  c.whole_mask.release();
 }
 
 // Boxes count in their order: each adds to what those before it left, or takes away from it. Without any there is no
@@ -114,18 +117,19 @@ void ipex_count_cube_mask(ipex_count& c) {
   set_mask(c, mask);
 }
 
-void draw_cut(ipex_count& c, const std::vector<cv::Point>& cut) {
-  for (size_t i = 1; i < cut.size(); ++i) {
-    if (c.split_display) cv::line(c.shown, cut[i - 1], cut[i], cv::Scalar(0, 0, 255));
-    cv::line(c.mask, cut[i - 1], cut[i], cv::Scalar(0), 2);
-  }
-}
-
 // Everything that the cuts in force change, anew.
 void redraw_cuts(ipex_count& c) {
   c.shown = c.split_display ? c.source.clone() : c.source;
   c.mask = c.uncut_mask.clone();
-  for (size_t i = 0; i < c.active_cuts; ++i) draw_cut(c, c.cuts[i]);
+  if (!c.active_cuts) return;
+  cv::Mat lines(c.mask.size(), CV_8U, cv::Scalar(0));
+  for (size_t i = 0; i < c.active_cuts; ++i) {
+    const std::vector<cv::Point>& cut = c.cuts[i];
+    cv::polylines(lines, cut, false, cv::Scalar(255), 2);
+    if (c.split_display) cv::polylines(c.shown, cut, false, cv::Scalar(0, 0, 255));
+  }
+  if (c.whole_mask.empty()) c.whole_mask = whole_objects(c.uncut_mask);
+  cut_objects(c.mask, c.whole_mask.clone(), lines);
 }
 
 ROW_FUNCTION void highlight_row(const uint8_t* __restrict in, const uint8_t* __restrict mask, int count,
