@@ -132,6 +132,7 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
     EXPECT_TRUE(eventually([] { return dovrin_rests().empty(); }));
   };
   record("calibrated.avi", 8192000.1, 8192000.1);
+  record("nanometres.avi", 5e9, 5e9);
   record("changed.avi", 8192000.1, 1000);
   record("uncalibrated.avi", 0, 0);
   QFile file(folder.filePath("calibrated.avi")), wild(folder.filePath("wild.avi"));
@@ -142,6 +143,7 @@ TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
     const char* name;
     double scale, by_magnification;
   } films[] = {{"calibrated.avi", 4096000.05, 500},
+               {"nanometres.avi", 2.5e9, 500},
                {"changed.avi", 0, 500},
                {"uncalibrated.avi", 0, 500},
                {"wild.avi", 0, 1000}};
