@@ -13,6 +13,7 @@ extern "C" {
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdarg>
 
 #include <QDir>
 #include <QFile>
@@ -33,6 +34,21 @@ extern "C" __attribute__((visibility("default"))) int statvfs(const char*, struc
   disk->f_blocks = 1ull << 40;
   disk->f_bavail = g_room;
   return 0;
+}
+
+// A server's folder that the desktop has mounted: what is there already opens to be emptied, or to write behind its
+// end.
+static std::string g_server;
+extern "C" __attribute__((visibility("default"))) int open(const char* path, int flags, ...) {
+  va_list more;
+  va_start(more, flags);
+  const mode_t mode = flags & O_CREAT ? va_arg(more, mode_t) : 0;
+  va_end(more);
+  const bool changes = (flags & O_ACCMODE) != O_RDONLY && !(flags & (O_TRUNC | O_APPEND));
+  if (changes && !g_server.empty() && std::string_view(path).find(g_server) != std::string::npos &&
+      access(path, F_OK) == 0)
+    return errno = EOPNOTSUPP, -1;
+  return openat(AT_FDCWD, path, flags, mode);
 }
 
 namespace {
@@ -142,6 +158,18 @@ TEST(Record, EndsAtItsLimitWithAWholeFile) {
       EXPECT_EQ(file.info().observer, "Ada");
     }
   }
+}
+
+TEST(Record, WorksInAServersFolder) {
+  Recording r;
+  g_server = r.folder.path().toStdString();
+  for (const char* name : {"a.ser", "a.avi", "a.ser", "a.avi"}) {
+    ASSERT_TRUE(r.start(name)) << name << ' ' << r.error.toStdString();
+    r.camera.send(2);
+    r.finish();
+    EXPECT_EQ(dovrin_dwframecount(r.h), 2u) << name;
+  }
+  g_server.clear();
 }
 
 TEST(Record, EndsByTimeAndWithItsSource) {

@@ -130,7 +130,8 @@ std::shared_ptr<Recorder> Recorder::start(RecordPlan plan, QString& error) {
       former->cut();
       if (former->thread_.joinable()) former->thread_.join();
     }
-    const int fd = open(plan.target.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666);
+    // At its end: a server's folder that a desktop has mounted opens an existing file only so, or to empty it.
+    const int fd = open(plan.target.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK, 0666);
     struct stat file {};
     const bool usable = fd >= 0 && fstat(fd, &file) == 0 && S_ISREG(file.st_mode);
     const int code = fd < 0 ? errno : EINVAL;
