@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QSpinBox>
 
@@ -100,6 +101,7 @@ TEST_F(OverlaidWindow, AScaleBarHasTheLengthOfItsLabelInEveryCapture) {
   CMarkerTxtPage page;
   control<QCheckBox>(page, "scale")->click();
   page.apply();
+  EXPECT_FALSE(control<QLabel>(page, "about")->isHidden()) << "captures have none of it yet";
   marker_set_captureafter(true);
   const struct {
     bool still;
