@@ -266,14 +266,19 @@ int64_t cost_without_noise(const Level& image, const Level& reference, const Edf
   constexpr int kPatch = 4;
   const auto [width, height] = image.size;
   const Area area = whole(image.size, {});
+  const double sine = std::sin(at.angle), cosine = std::cos(at.angle);
   int64_t cost = 0;
   for (int y0 = area.up.low; y0 + kPatch * image.step_y <= area.up.high; y0 += kPatch * image.step_y)
     for (int x0 = area.across.low; x0 + kPatch * image.step_x <= area.across.high; x0 += kPatch * image.step_x) {
       int64_t sum = 0;
       for (int i = 0; i < kPatch * kPatch; ++i) {
         const int x = x0 + i % kPatch * image.step_x, y = y0 + i / kPatch * image.step_y;
-        sum += brightness(image, x, y) - brightness(reference, counterpart(x, at.dx, at.scale, width, area.across),
-                                                    counterpart(y, at.dy, at.scale, height, area.up));
+        const double u = x + 0.5 - width / 2., v = y + 0.5 - height / 2.;
+        const double across = u * cosine + v * sine + width / 2., up = v * cosine - u * sine + height / 2.;
+        sum += brightness(image, static_cast<int>(std::clamp(across, 0., width - 1.)),
+                          static_cast<int>(std::clamp(up, 0., height - 1.))) -
+               brightness(reference, counterpart(x, at.dx, at.scale, width, area.across),
+                          counterpart(y, at.dy, at.scale, height, area.up));
       }
       cost += sum * sum;
     }
@@ -295,7 +300,7 @@ struct EdfAligner::State {
   std::vector<EdfPair> pairs;                      // of the images from the second one on
   std::optional<Level> first;                      // the plane of the first image
   EdfPair sum;                                     // of all pairs
-  bool moves = false;                              // else the stack is in register, whatever the pairs say
+  bool moves = false;                              // else only the angles of the pairs count
   EdfPair start;                                   // a shift of the plane that the search begins with
   std::vector<std::pair<EdfPair, int64_t>> tried;  // at the present level
 
@@ -488,10 +493,9 @@ void EdfAligner::add(const EdfFrame& frame) {
     if (!s.turned) s.find_start(s.current);
     const EdfPair pair = s.turned ? s.estimate_turned() : s.estimate(s.current, 0);
     s.pairs.push_back(pair);
-    s.sum = {s.sum.dx + pair.dx, s.sum.dy + pair.dy, s.sum.scale * pair.scale};
+    s.sum = {s.sum.dx + pair.dx, s.sum.dy + pair.dy, s.sum.scale * pair.scale, s.sum.angle + pair.angle};
     // Steps that are too small to tell add up.
-    s.moves = s.moves || s.turned || s.far() || s.plainly_moved(pair, s.previous.levels[0]) ||
-              s.plainly_moved(s.sum, *s.first);
+    s.moves = s.moves || s.far() || s.plainly_moved(pair, s.previous.levels[0]) || s.plainly_moved(s.sum, *s.first);
   } else {
     s.first.emplace(plane.size);
     std::copy_n(plane.words.data(), plane.size.area(), s.first->words.data());
@@ -500,16 +504,15 @@ void EdfAligner::add(const EdfFrame& frame) {
 }
 
 // Adds up how each image moved against the next one. Scales and angles too small to tell count as none, and so do all
-// places if nothing moved plainly.
+// shifts and scales if nothing moved plainly.
 std::vector<EdfPlace> EdfAligner::places() const {
   const State& s = *state_;
   std::vector<EdfPlace> places(s.pairs.size() + 1);
-  if (!s.moves) return places;
   // From the last image back: where its pixel (x, y) lies, both counted from the centre of the plane, is
   // (xx * x + xy * y + x0, xx * y - xy * x + y0).
   double xx = 1, xy = 0, x0 = 0, y0 = 0;
   for (size_t i = s.pairs.size(); i-- > 0;) {
-    const EdfPair& pair = s.pairs[i];
+    const EdfPair pair = s.moves ? s.pairs[i] : EdfPair{.angle = s.pairs[i].angle};
     const double by = 1 / static_cast<double>(pair.scale), sine = -by * std::sin(pair.angle),
                  cosine = by * std::cos(pair.angle);
     std::tie(xx, xy) = std::pair(cosine * xx - sine * xy, cosine * xy + sine * xx);

@@ -126,6 +126,8 @@ TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
       return static_cast<int>((220 - blur) / (1 + std::exp((std::hypot(x - 336, y - 252) - 80 + blur / 10) / blur)));
     }));
   EXPECT_EQ(align(EdfGeometry(672, 504), images, 0), std::vector<EdfPlace>(4));
+  for (const EdfPlace& place : align(EdfGeometry(672, 504), images, 200))
+    EXPECT_NEAR(std::hypot(place.xx, place.xy), 1, 1e-9);
 }
 
 TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
