@@ -15,6 +15,7 @@
 #include "app/process/edit/testing_commands.h"
 #include "app/process/plots/gradient_strip.h"
 #include "ui/ask.h"
+#include "ui/color_button.h"
 #include "ui/testing_ui.h"
 
 using testing::ElementsAre;
@@ -215,6 +216,19 @@ TEST_F(GraphDialogs, the_window_closes_under_each_of_them) {
       if (command == Cmd::Range) type(dialog, "low", "100"), type(dialog, "high", "2");
       delete view.frame()->parentWidget();
     });
+  }
+}
+
+TEST_F(GraphDialogs, a_ramp_from_or_to_a_neutral_colour_has_one_hue) {
+  constexpr ColorRef kBlack = 0, kWhite = make_color(255, 255, 255), kBlue = make_color(0, 0, 255);
+  for (const auto& [start, end] : {std::pair(kBlack, kBlue), {kBlue, kBlack}, {kWhite, kBlue}}) {
+    CBrenlowGradient strip;
+    ui::control<ui::CColorButton>(strip, "start")->set_color(start);
+    ui::control<ui::CColorButton>(strip, "end")->set_color(end);
+    for (const ColorRef colour : strip.BuildPalette(256)) {
+      EXPECT_EQ(red_of(colour), green_of(colour));
+      EXPECT_GE(blue_of(colour), red_of(colour));
+    }
   }
 }
 
