@@ -158,9 +158,20 @@ bitmap::Counts count_luminances(const DibView& image) {
 
 }  // namespace
 
+bool is_one_colour(const PackedDib& image) {
+  const DibView view = image.view();
+  uint8_t most[3] = {};
+  for (int i = 0; i < 3 * view.colours; ++i) most[i % 3] = std::max(most[i % 3], view.table[i / 3 * 4 + i % 3]);
+  return view.bits == 8 && std::ranges::count(most, 0) == 2;
+}
+
 PackedDib composite_grey(const PackedDib& image) {
   PackedDib grey = image;
-  if (image.bits() == 8) return succeeded(dib_to_levels(grey)) ? grey : PackedDib();
+  if (image.bits() == 8) {
+    const auto whiten = [](uint8_t* bgr) { memset(bgr, std::max({bgr[0], bgr[1], bgr[2]}), 3); };
+    if (dib_is_color(image) && !succeeded(bitmap::change_colours(grey, whiten))) return {};
+    return succeeded(dib_to_levels(grey)) ? grey : PackedDib();
+  }
   grey = PackedDib::create(image.width(), image.height(), 8);
   if (!grey) return {};
   const DibView in = image.view();

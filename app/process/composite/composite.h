@@ -23,7 +23,10 @@ struct CompositeChannel {
   bool background = false;  // shows only where the others leave the picture dark
 };
 
-// The levels of an 8-bit grey image, the luminance of one of 24 bits. Null without memory.
+// 8 bits that are levels of red, green or blue alone, as Extract Color gives them.
+bool is_one_colour(const PackedDib& image);
+
+// The levels of an 8-bit image that is grey or of one colour, the luminance of one of 24 bits. Null without memory.
 PackedDib composite_grey(const PackedDib& image);
 
 // 24 bits, of the size that all channels have; black without any. Null without memory.

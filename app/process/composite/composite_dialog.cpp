@@ -40,7 +40,7 @@ constexpr struct {
 
 bool is_composite_source(const CScopeView& view) {
   const PackedDib& image = view.image();
-  return view.kind() == Image && !image.raw() && (image.bits() == 24 || is_grey8_dib(image));
+  return view.kind() == Image && !image.raw() && (image.bits() == 24 || is_grey8_dib(image) || is_one_colour(image));
 }
 
 CDialogColorComposite::CDialogColorComposite(QWidget* main_frame, const CScopeView& first)

@@ -15,7 +15,7 @@ class QListWidget;
 class QRadioButton;
 class QSlider;
 
-// 8-bit grey or 24 bits, in an image window.
+// 8 bits, grey or of one colour, or 24 bits, in an image window.
 bool is_composite_source(const CScopeView&);
 
 class CDialogColorComposite : public ui::Dialog {

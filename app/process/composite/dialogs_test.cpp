@@ -274,6 +274,15 @@ TEST_F(ColorComposite, TakesEightChannelsAndNewBeginsAgain) {
   EXPECT_TRUE(answers.asked.isEmpty());
 }
 
+TEST_F(ColorComposite, TakesAnExtractedColourAsItsLevels) {
+  PackedDib stain = testing_dib::make24(2, 1, [](int x, int) { return Colour{3, 40, 200 * x}; });
+  ASSERT_EQ(dib_extract_channel(stain, kDibBlue), Result::Done);
+  begin(open(stain));
+  add("blue");
+  EXPECT_EQ(pixel(0), (Colour{0, 0, 0}));
+  EXPECT_EQ(pixel(1), (Colour{0, 0, 200}));
+}
+
 TEST_F(ColorComposite, KeepsTheScaleOfOtherPrograms) {
   PackedDib foreign = picture_of("12");
   foreign.set_resolution({2000000, 2000000});
