@@ -109,9 +109,8 @@ struct Places {
   }
 };
 
-// Drops pairs that a repeated pattern has laid on one another at the wrong place. Those that are most alike, as many as
-// it takes to join all images, tell the right places.
-std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
+// Those that are most alike, as many as it takes to join all images; fewer if they can't be joined.
+std::vector<Edge> joining(int count, std::vector<Edge> edges) {
   std::ranges::stable_sort(edges, std::greater(), &Edge::likeness);
   std::vector<int> part_of(static_cast<size_t>(count));
   std::iota(part_of.begin(), part_of.end(), 0);
@@ -122,7 +121,13 @@ std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
     std::ranges::replace(part_of, a, b);
     trusted.push_back(edge);
   }
-  const Places places(count, trusted);
+  return trusted;
+}
+
+// Drops pairs that a repeated pattern has laid on one another at the wrong place. Those that join all images tell the
+// right places.
+std::vector<Edge> agreeing(int count, std::vector<Edge> edges, double most) {
+  const Places places(count, joining(count, edges));
   std::erase_if(edges, [&](const Edge& edge) { return places.miss(edge) > most; });
   return edges;
 }
@@ -156,12 +161,14 @@ std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::
         misses.push_back(std::abs(Point(mapped[0], mapped[1]) / mapped[2] - q));
       }
       const Motion motion = fit(matches);
-      // Beyond an eighth of a turn, the angles round a loop of images need not add up to 0.
-      if (std::abs(motion.angle) > std::numbers::pi / 4) return {};
+      // Beyond an eighth of a turn, the angles round a loop of images need not add up to 0. Opposite parts of a dial or
+      // a wheel fit so, too, and the others join them at the right place.
+      if (std::abs(motion.angle) > std::numbers::pi / 4) continue;
       edges.push_back({a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)),
                        median(motion.straight().misses(matches)), median(misses),
                        likeness(detail(a), detail(b), motion.homography())});
     }
+  if (std::ssize(joining(count, edges)) < count - 1) return {};
   double miss = 0, straight_miss = 0, weight = 0;
   for (const Edge& edge : edges) {
     miss += edge.weight * edge.miss;

@@ -247,6 +247,19 @@ TEST(Stitch, ARulerKeepsItsLength) {
   EXPECT_NEAR(panorama.image.width(), ruler.cols, 3);
 }
 
+// Its opposite sides are the same, once turned.
+TEST(Stitch, AWheelKeepsItsShape) {
+  cv::Mat wheel = specimen(920, 300, 3);
+  cv::rotate(wheel.colRange(0, 200), wheel.colRange(670, 870), cv::ROTATE_180);
+  std::vector<PackedDib> tiles;
+  for (const int x : {0, 260, 520}) tiles.push_back(ipex_mat_to_dib(with_noise(wheel.colRange(x, x + 400))));
+  const Panorama panorama = ipex_stitch(
+      tiles, {}, [](int) {}, kGoOn);
+  EXPECT_TRUE(panorama.to_scale);
+  EXPECT_NEAR(panorama.image.width(), wheel.cols, 3);
+  EXPECT_NEAR(panorama.image.height(), wheel.rows, 3);
+}
+
 TEST(Stitch, JoinsAFaintSpecimenButNotByTheDustOnTheSensor) {
   cv::Mat scene, dust(480, 640, CV_8UC3, cv::Scalar::all(0));
   cv::GaussianBlur(specimen(1060, 480, 15), scene, {}, 5);
