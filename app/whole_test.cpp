@@ -262,7 +262,7 @@ void set_up_live(CMainFrame& frame, User& user, Scene scene) {
     require(device != devices.end(), "the device is listed");
     open_source(*device);
   }
-  wait_for("the camera delivers a frame", [&] { return router(frame).state(Cmd::AutoCapture) != State::Disabled; });
+  wait_for("the camera delivers a frame", [] { return dovrin_can_grabber(camera_context().handle, kFormatRgb); });
   frame.activate(frame.live_window());
   const DovrinHandle source = camera_context().handle;
   if (scene == Scene::Watermark) {

@@ -67,6 +67,17 @@ TEST_F(LiveWindow, ATimeLapseBeginsWithAnExposureOfItsOwn) {
   EXPECT_EQ(files().size(), 1);
 }
 
+TEST_F(LiveWindow, ATimeLapseCanBeginBeforeAFrameHasItsFormat) {
+  kAstroCaptureAll.write(true);
+  LiveRun& live = open();
+  frame();
+  dovrin_put_capture(live.handle(), pane.format = kFormatRaw);  // the next exposure takes minutes
+  live.series().ToggleAutoCapture();
+  frame();
+  live.series().close();
+  EXPECT_EQ(files(), QStringList("0001.fit"));
+}
+
 TEST_F(LiveWindow, ATimeLapseStaysInItsFolder) {
   kAstroCaptureAll.write(true);
   LiveRun& live = open();
