@@ -46,12 +46,6 @@ bool is_selecting() {
   return g_current_tool == Cmd::None || g_current_tool == Cmd::ObjectSelect;
 }
 
-void set_tool(Cmd tool) {
-  if (g_current_tool == tool) return;
-  g_current_tool = tool;
-  if (has_shell()) shell().refresh_commands();
-}
-
 // The view with its scroll bars.
 QWidget* window_of(ViewHost& host) {
   auto* const area = qobject_cast<QAbstractScrollArea*>(host.widget()->parentWidget());
@@ -59,6 +53,12 @@ QWidget* window_of(ViewHost& host) {
 }
 
 }  // namespace
+
+void set_tool(Cmd tool) {
+  if (g_current_tool == tool) return;
+  g_current_tool = tool;
+  if (has_shell()) shell().refresh_commands();
+}
 
 LayersPart::LayersPart(ViewHost& host) : set_(host) {}
 

@@ -6,6 +6,7 @@
 namespace measure {
 
 extern Cmd g_current_tool;  // the same in all windows; None: none yet
+void set_tool(Cmd);         // and its button
 
 // Drawing tools have no classes: they differ only in the shape that they begin.
 class LayersPart final : public ViewPart, public DrawnLayers {
