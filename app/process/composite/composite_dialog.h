@@ -20,7 +20,7 @@ bool is_composite_source(const CScopeView&);
 
 class CDialogColorComposite : public ui::Dialog {
  public:
-  // Offers the images of this view's size as they are now. Their windows can't be closed meanwhile.
+  // Offers the images that have this view's size now. Their windows can be edited meanwhile, but not closed.
   CDialogColorComposite(QWidget* main_frame, const CScopeView&);
   void done(int result) override;
 
@@ -30,7 +30,7 @@ class CDialogColorComposite : public ui::Dialog {
   struct CompositeSource {
     QPointer<CScopeView> view;
     QString name;
-    PackedDib image;
+    PackedDib image;                          // the last of this size
     std::optional<CompositeChannel> channel;  // while it is in the composite
     bool visible = true;
   };

@@ -283,6 +283,19 @@ TEST_F(ColorComposite, TakesAnExtractedColourAsItsLevels) {
   EXPECT_EQ(pixel(1), (Colour{0, 0, 200}));
 }
 
+TEST_F(ColorComposite, AddsAnImageAsItIsByThen) {
+  CScopeView& source = open(picture_of("12"));
+  begin(source);
+  source.ReplaceImage(picture_of("34"), "range");
+  add("white");
+  EXPECT_EQ(digits_of(result().image()), "34");
+  select(0);
+  press("delete");
+  source.ReplaceImage(picture_of("5"), "crop");  // no longer fits
+  add("white");
+  EXPECT_EQ(digits_of(result().image()), "34");
+}
+
 TEST_F(ColorComposite, KeepsTheScaleOfOtherPrograms) {
   PackedDib foreign = picture_of("12");
   foreign.set_resolution({2000000, 2000000});
