@@ -314,6 +314,10 @@ bool VideoWriter::State::put() {
     std::error_code unknown;
     const std::filesystem::space_info disk = std::filesystem::space(path, unknown);
     if (disk.capacity > 0 && disk.available < needed) return fail(AVERROR(ENOSPC));  // some don't tell
+    // Sticks with FAT hold no file beyond 4 GB, and refuse to go there.
+    const int64_t end = avio_tell(file->pb);
+    if (avio_seek(file->pb, end + static_cast<int64_t>(needed), SEEK_SET) < 0) return fail(AVERROR(EFBIG));
+    avio_seek(file->pb, end, SEEK_SET);
   }
   av_packet_rescale_ts(packet.get(), codec->time_base, file->streams[0]->time_base);
   packet->stream_index = 0;

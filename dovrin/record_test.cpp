@@ -26,14 +26,19 @@ extern "C" {
 #include "media/bgr_converter.h"
 #include "morvessa/morvessa.h"
 
-// What all disks have left, in place of the system's answer.
-static std::atomic<fsblkcnt_t> g_room = 1ull << 40;
+// What all disks have left, and the largest file that they hold, in place of the system's answers.
+constexpr off_t kVast = 1ll << 40;
+static std::atomic<off_t> g_room = kVast, g_largest = kVast;
 extern "C" __attribute__((visibility("default"))) int statvfs(const char*, struct statvfs* disk) noexcept {
   *disk = {};
   disk->f_bsize = disk->f_frsize = 1;
-  disk->f_blocks = 1ull << 40;
-  disk->f_bavail = g_room;
+  disk->f_blocks = kVast;
+  disk->f_bavail = static_cast<fsblkcnt_t>(g_room.load());
   return 0;
+}
+extern "C" __attribute__((visibility("default"))) off_t lseek64(int file, off_t place, int whence) noexcept {
+  if (whence == SEEK_SET && place > g_largest) return errno = EINVAL, -1;
+  return lseek(file, place, whence);
 }
 
 // A server's folder that the desktop has mounted: what is there already opens to be emptied, or to write behind its
@@ -54,7 +59,7 @@ extern "C" __attribute__((visibility("default"))) int open(const char* path, int
 namespace {
 
 struct Video {
-  int frames = 0;
+  int frames = 0, told = 0;  // told: by its head
   double rate = 0;
   PackedDib first;
   std::vector<int64_t> places;  // of the pictures, in frames
@@ -65,6 +70,7 @@ Video read_video(const QString& path) {
   if (avformat_open_input(&file, path.toUtf8(), nullptr, nullptr) < 0) return video;
   avformat_find_stream_info(file, nullptr);
   video.rate = av_q2d(file->streams[0]->r_frame_rate);
+  video.told = static_cast<int>(file->streams[0]->nb_frames);
   dovrin::Decoder decoder;
   media::BgrConverter to_bgr(media::BgrConverter::kFine);
   AVPacket* packet = av_packet_alloc();
@@ -406,19 +412,27 @@ TEST(Record, WithoutRoomForAFrameNoFileStays) {
 }
 
 TEST(Record, AFullDiskLeavesAWholeFilm) {
-  for (const unsigned before : {30u, 0u}) {
+  const struct {
+    int before;
+    off_t room, largest;
+    const char* why;
+  } rows[] = {{30, 1000, kVast, "No space left on device"},
+              {0, 1000, kVast, "No space left on device"},
+              {30, kVast, 100'000, "File too large"}};
+  for (const auto& row : rows) {
     Recording r;
     ASSERT_TRUE(r.start("full.avi"));
-    r.camera.send(static_cast<int>(before));
-    ASSERT_TRUE(eventually([&] { return dovrin_dwframecount(r.h) == before; }));
-    const auto room = g_room.exchange(1000);
+    r.camera.send(row.before);
+    ASSERT_TRUE(eventually([&] { return dovrin_dwframecount(r.h) == static_cast<uint32_t>(row.before); }));
+    g_room = row.room, g_largest = row.largest;
     r.camera.send(30);
-    EXPECT_TRUE(r.failure().endsWith("No space left on device"));
-    g_room = room;
+    EXPECT_TRUE(r.failure().endsWith(row.why));
+    g_room = g_largest = kVast;
     const QString path = r.folder.filePath("full.avi");
-    EXPECT_EQ(QFile::exists(path), before > 0);
+    EXPECT_EQ(QFile::exists(path), row.before > 0);
     const Video video = read_video(path);
-    EXPECT_EQ(video.frames > 0, before > 0);
+    EXPECT_EQ(video.frames > 0, row.before > 0);
+    EXPECT_EQ(video.told, video.frames);
   }
 }
 
