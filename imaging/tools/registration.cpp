@@ -112,24 +112,39 @@ cv::Matx33d fitted(const Pairs& pairs, cv::Matx33d motion, bool turns) {
 
 struct Motion {
   cv::Matx33d homography;
-  int numbers;  // its parameters
+  int numbers;          // its parameters
+  double near = kNear;  // pairs that it brings so near to each other agree with it
 };
 
 // A motion with more parameters always comes closer to the pairs, in the end by following their errors: on a small
 // planet that throws the rest of the picture far off. So each parameter has to earn its place (Schwarz's criterion).
 // Pairs that agree with none of the motions are wrong, and would hide how the others differ.
-Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography) {
+// seen: all features of the reference. bent: as of RegistrationMatcher.
+Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, const std::vector<cv::KeyPoint>& seen,
+                       double bent) {
   constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
   const Motion motions[] = {
       {fitted(pairs, homography, false), 2}, {fitted(pairs, homography, true), 4}, {homography, 8}};
   std::vector<double> apart[3];
   std::ranges::transform(motions, apart, [&](const Motion& motion) { return distances(pairs, motion.homography); });
-  double errors[3] = {}, count = 0;
+  double errors[3] = {}, count = 0, squares = 0;
+  cv::Point2d from, to;  // the middles of the pairs
   for (size_t i = 0; i < pairs.image.size(); ++i) {
     if (std::ranges::all_of(apart, [i](const std::vector<double>& d) { return d[i] >= kNear; })) continue;
     for (int k = 0; k < 3; ++k) errors[k] += apart[k][i] * apart[k][i];
+    from += cv::Point2d(pairs.image[i]);
+    to += cv::Point2d(pairs.reference[i]);
+    squares += pairs.reference[i].ddot(pairs.reference[i]);
     ++count;
   }
+  // A bent planet seems to turn and lean, which would throw its moons far off: they have features, too.
+  constexpr double kFar = 4;  // times as far as the pairs lie from their middle
+  from /= count;
+  to /= count;
+  const double far = kFar * std::sqrt(squares / count - to.dot(to));
+  const auto beyond = [&](const cv::KeyPoint& feature) { return cv::norm(cv::Point2d(feature.pt) - to) > far; };
+  if (errors[0] < bent * bent * count && std::ranges::any_of(seen, beyond))
+    return {{1, 0, to.x - from.x, 0, 1, to.y - from.y, 0, 0, 1}, 2, bent};
   const auto cost = [&](int k) {
     const double witnesses = count - motions[k].numbers / 2;  // the others were needed to tell its numbers
     return count * std::log(errors[k] / witnesses + kExact) + motions[k].numbers * std::log(count);
@@ -143,7 +158,8 @@ bool plausible(const Pairs& pairs, const Motion& motion, cv::Size size) {
   constexpr int kWitnesses = 4;  // besides the pairs that it takes to tell its numbers
   constexpr double kMostScale = 2;
   const std::vector<double> apart = distances(pairs, motion.homography);
-  if (std::ranges::count_if(apart, [](double d) { return d < kNear; }) < motion.numbers / 2 + kWitnesses) return false;
+  if (std::ranges::count_if(apart, [&](double d) { return d < motion.near; }) < motion.numbers / 2 + kWitnesses)
+    return false;
   const double w = size.width, h = size.height;
   const cv::Point2d from[] = {{0, 0}, {w, 0}, {w, h}, {0, h}};
   cv::Point2d to[4];
@@ -180,10 +196,12 @@ PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vecto
 struct RegistrationMatcher::State {
   PackedDib reference;  // null: nothing can be aligned to it
   Features features;
+  double bent = 0;
 };
 
-RegistrationMatcher::RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel)
+RegistrationMatcher::RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel, double bent)
     : state_(std::make_unique<State>()) {
+  state_->bent = bent;
   if (reference.bits() != 24 || reference.raw()) return;
   const Result result = run_opencv([&] { state_->features = describe(ipex_mat_from_dib(reference)); }, cancel);
   if (result == Result::NoMemory) throw std::bad_alloc();
@@ -208,7 +226,7 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         CV_Assert(pairs.image.size() >= 4);
         const cv::Mat found = cv::findHomography(pairs.image, pairs.reference, cv::USAC_MAGSAC, kNear);
         CV_Assert(!found.empty());
-        const Motion motion = simplest_motion(pairs, found);
+        const Motion motion = simplest_motion(pairs, found, state_->features.points, state_->bent);
         CV_Assert(plausible(pairs, motion, from.size()));
         aligned = moved_by(image, cv::Mat(motion.homography), covered);
         const cv::Mat to = ipex_mat_over(aligned.view()), mask(to.size(), CV_8U, covered.data());

@@ -21,8 +21,8 @@ PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vecto
 class RegistrationMatcher {
  public:
   // reference: 24 bits. A set flag ends it within a second; then, or when the reference shows no features, nothing can
-  // be aligned. No memory: std::bad_alloc.
-  explicit RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel = nullptr);
+  // be aligned. No memory: std::bad_alloc. bent: by how many pixels the air may bend what the images show.
+  explicit RegistrationMatcher(const PackedDib& reference, const std::atomic<bool>* cancel = nullptr, double bent = 0);
   ~RegistrationMatcher();
   RegistrationMatcher(const RegistrationMatcher&) = delete;
   RegistrationMatcher& operator=(const RegistrationMatcher&) = delete;

@@ -66,7 +66,8 @@ JobResult stack_video(const QString& path, ui::Job& job) {
   const PackedDib reference = video.next();
   if (!video.playable()) return {{}, format_text(lintavo_string("ids_videofile_startfail"), path), ui::Ask::Warning};
   if (!reference) return too_few;
-  const RegistrationMatcher features(reference, &job.cancel);
+  constexpr double kBent = 3;  // pixels, of a planet through a telescope
+  const RegistrationMatcher features(reference, &job.cancel, kBent);
   const livestack::StarField stars(reference);
   const auto by_features = [&](PackedDib& frame, std::vector<uint8_t>& coverage) {
     return features.align(frame, &coverage, &job.cancel);

@@ -215,6 +215,31 @@ TEST_F(Stacking, IsCalmerThanItsFramesUpToItsEdges) {
   }
 }
 
+// The air bends a planet from frame to frame, as if it turned and leaned. Its moon only moves with it.
+TEST_F(Stacking, KeepsTheMoonOfABentPlanet) {
+  const cv::Point moon(280, 190);
+  cv::Mat1b disc = cv::Mat1b::zeros(240, 320);
+  cv::circle(disc, {70, 70}, 45, 255, cv::FILLED);
+  cv::Mat3b still(disc.size(), {10, 10, 10});
+  ipex_mat_from_dib(specimen(0, 0)).copyTo(still, disc);
+  cv::circle(still, moon, 3, {200, 200, 200}, cv::FILLED);
+  cv::GaussianBlur(still, still, {}, 1.5);
+  Video video{{ipex_mat_to_dib(still)}};
+  for (int i = 0; i < 8; ++i) {
+    cv::Mat2f from(still.size());
+    from.forEach([i](cv::Vec2f& place, const int* at) {
+      const auto y = static_cast<float>(at[0]), x = static_cast<float>(at[1]), turn = static_cast<float>(i);
+      place = {x + 3 + std::sin(x / 40 + y / 60 + turn), y - 2 + std::sin(y / 45 - x / 70 + 2 * turn)};
+    });
+    cv::Mat frame;
+    cv::remap(still, frame, from, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    video.frames.push_back(ipex_mat_to_dib(frame));
+  }
+  const CScopeView* const view = stack(std::move(video));
+  ASSERT_TRUE(view);
+  EXPECT_GT(ipex_mat_from_dib(view->image()).at<cv::Vec3b>(moon)[1], 0.85 * still(moon)[1]);
+}
+
 TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
   const auto disc = [](cv::Point by, bool covered = false) {
     cv::Mat3b frame(240, 320, {10, 10, 10});
