@@ -102,6 +102,9 @@ TEST_F(OverlaidWindow, AScaleBarHasTheLengthOfItsLabelInEveryCapture) {
   control<QCheckBox>(page, "scale")->click();
   page.apply();
   EXPECT_FALSE(control<QLabel>(page, "about")->isHidden()) << "captures have none of it yet";
+  g_astro_mode = true;
+  EXPECT_FALSE(control<QLabel>(CMarkerTxtPage(), "live_only")->isHidden()) << "captures never have it";
+  g_astro_mode = false;
   marker_set_captureafter(true);
   const struct {
     bool still;
