@@ -107,7 +107,7 @@ void LayersPart::CancelTools() {
   if (!set_.current()) return;
   end_drag();
   drop_unfinished();
-  set_tool(Cmd::ObjectSelect);
+  if (!QApplication::activeModalWidget()) set_tool(Cmd::ObjectSelect);  // after a dialog the next click draws again
 }
 
 bool LayersPart::finish() {
@@ -169,6 +169,7 @@ void LayersPart::complete() {
   const bool written = shape->EditProperties(set_.host.widget());
   Shape* const still = find_shape(serial);  // the window may have closed under the dialog
   if (still && (!written || !still->IsComplete())) still->layer->set.RemoveShape(still);
+  set_tool(Cmd::ObjectSelect);  // its box may need another size
 }
 
 void LayersPart::right_click(const ViewMouse& mouse) {

@@ -58,10 +58,8 @@ QString CNameDlg::name() const {
 }
 
 void new_layer_dialog(CLayerSet& set, QWidget* parent) {
-  const Cmd tool = g_current_tool;
   const auto name = ask_layer_name(parent, {});
   if (name && still_there(&set) && name_accepted(set, *name, parent) && still_there(&set)) set.AddLayer(*name);
-  set_tool(tool);  // the dialog has put it away, as every dialog does
 }
 
 bool RenameLayer(CLayerSet& set, int index, QWidget* parent) {
@@ -92,13 +90,12 @@ int LayerChoiceDlg::chosen() const {
 }
 
 void choose_current_layer(CLayerSet& set, QWidget* parent) {
-  const Cmd tool = g_current_tool;
   QStringList names = layer_titles(set);
   names.prepend(lintavo_string("ids_layer_background"));
   ui::Modal<LayerChoiceDlg> dialog(parent, "IDD_LAYER_CURRENT", names, set.currentIndex() + 1);
   if (dialog.run() != QDialog::Accepted || !still_there(&set)) return;
   set.SetCurrentLayer(dialog->chosen() - 1);
-  if (set.current()) set_tool(tool);  // none draws on the background
+  if (!set.current()) set_tool(Cmd::ObjectSelect);  // none draws on the background
 }
 
 void choose_layer_to_remove(CLayerSet& set, QWidget* parent) {
