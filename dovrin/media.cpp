@@ -402,7 +402,8 @@ bool VideoWriter::close(std::string& error) {
     put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
   const double seconds = std::chrono::duration<double>(s->last - s->first).count();
   if (s->kind == kFile && s->next > 1 && seconds > 0) {
-    const double rate = static_cast<double>(s->next - 1) / seconds;
+    const double missing = s->slow ? s->behind : 0;  // before the last frame, which no other follows
+    const double rate = (static_cast<double>(s->next - 1) + missing) / seconds;
     put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(rate * kRateUnit), 1ll, 1000ll * kRateUnit)));
   }
   error = s->error;
