@@ -107,7 +107,6 @@ void LayersPart::CancelTools() {
   if (!set_.current()) return;
   end_drag();
   drop_unfinished();
-  if (!QApplication::activeModalWidget()) set_tool(Cmd::ObjectSelect);  // after a dialog the next click draws again
 }
 
 bool LayersPart::finish() {

@@ -16,7 +16,7 @@ class LayersPart final : public ViewPart, public DrawnLayers {
 
   CLayerSet& set() { return set_; }
   bool SelectTool(Cmd);    // false: no picture, or nothing to select
-  void CancelTools();      // drops the unfinished shape, ends a drag, goes back to selecting unless it is for a dialog
+  void CancelTools();      // drops the unfinished shape, ends a drag; the tool stays
   void drop_unfinished();  // the tool stays
 
   void paint(QPainter&, const ViewMap&) override;  // the layers, then the band
