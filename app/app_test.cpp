@@ -352,6 +352,15 @@ TEST(MainFrame, AClickOnAShapeLeavesItWhereItIsWhileTheMeasurementListIsOpen) {
   QApplication::sendEvent(view.viewport(), &move);
   QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, beside);
   EXPECT_EQ(line.points, (std::vector<PointD>{{301, 200}, {501, 200}}));
+
+  // Once it is closed, Delete is for the selected shape, not for the row of another pane.
+  for (const bool hiding : {true, false}) {
+    list.set_auto_hide(hiding);
+    list.reveal();
+    list.widget()->setFocus();
+    list.hide();
+    EXPECT_EQ(QApplication::focusWidget(), &view);
+  }
 }
 
 // What has enough points is kept, but for Undo.

@@ -397,6 +397,7 @@ void CMainFrame::window_activated(QMdiSubWindow* window) {
   // Null also comes when the whole program loses the focus: the active window stays the active one.
   if (!window && area_->currentSubWindow()) return;
   active_ = window;
+  area_->setFocusProxy(window ? window->widget() : nullptr);  // a pane that closes gives the focus to the middle
   const CommandRouter::Active now = active();
   status_->set_layout(now.where);
   set_active_view(now.view);

@@ -120,6 +120,8 @@ void DockPane::left_for(QWidget* now) {
 
 void DockPane::setVisible(bool visible) {
   auto* const main = qobject_cast<QMainWindow*>(parentWidget());
+  // Qt would give the focus to the next pane, and Delete would remove a layer in place of the selected measurement.
+  if (!visible && main && isAncestorOf(QApplication::focusWidget())) main->centralWidget()->setFocus();
   if (!edge_button_ || !main || visible != isHidden()) return QDockWidget::setVisible(visible);
   if (visible) {
     main->removeDockWidget(this);  // until it goes
