@@ -84,14 +84,14 @@ std::vector<double> distances(const Pairs& pairs, const cv::Matx33d& motion) {
 }
 
 // The shift, or the turn and scale too, that fits the pairs which agree; at first those that agree with another motion.
-cv::Matx33d fitted(const Pairs& pairs, cv::Matx33d motion, bool turns) {
+cv::Matx33d fitted(const Pairs& pairs, cv::Matx33d motion, bool turns, double within = kNear) {
   using Place = std::complex<double>;
   for (int round = 0; round < 3; ++round) {
     std::vector<std::pair<Place, Place>> near;
     const std::vector<double> apart = distances(pairs, motion);
     for (size_t i = 0; i < apart.size(); ++i) {
       const cv::Point2f from = pairs.image[i], to = pairs.reference[i];
-      if (apart[i] < kNear) near.push_back({{from.x, from.y}, {to.x, to.y}});
+      if (apart[i] < within) near.push_back({{from.x, from.y}, {to.x, to.y}});
     }
     if (near.size() < 2) break;
     Place from, to, turned;
@@ -119,35 +119,26 @@ struct Motion {
 // A motion with more parameters always comes closer to the pairs, in the end by following their errors: on a small
 // planet that throws the rest of the picture far off. So each parameter has to earn its place (Schwarz's criterion).
 // Pairs that agree with none of the motions are wrong, and would hide how the others differ.
-// seen: all features of the reference. bent: as of RegistrationMatcher.
-Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, const std::vector<cv::KeyPoint>& seen,
-                       double bent) {
+// bent: as of RegistrationMatcher.
+Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, double bent) {
   constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
+  const double near = std::max(kNear, bent);
   const Motion motions[] = {
-      {fitted(pairs, homography, false), 2}, {fitted(pairs, homography, true), 4}, {homography, 8}};
+      {fitted(pairs, homography, false, near), 2, near}, {fitted(pairs, homography, true), 4}, {homography, 8}};
   std::vector<double> apart[3];
   std::ranges::transform(motions, apart, [&](const Motion& motion) { return distances(pairs, motion.homography); });
-  double errors[3] = {}, count = 0, squares = 0;
-  cv::Point2d from, to;  // the middles of the pairs
+  double errors[3] = {}, count = 0;
   for (size_t i = 0; i < pairs.image.size(); ++i) {
     if (std::ranges::all_of(apart, [i](const std::vector<double>& d) { return d[i] >= kNear; })) continue;
     for (int k = 0; k < 3; ++k) errors[k] += apart[k][i] * apart[k][i];
-    from += cv::Point2d(pairs.image[i]);
-    to += cv::Point2d(pairs.reference[i]);
-    squares += pairs.reference[i].ddot(pairs.reference[i]);
     ++count;
   }
-  // A bent planet seems to turn and lean, which would throw its moons far off: they have features, too.
-  constexpr double kFar = 4;  // times as far as the pairs lie from their middle
-  from /= count;
-  to /= count;
-  const double far = kFar * std::sqrt(squares / count - to.dot(to));
-  const auto beyond = [&](const cv::KeyPoint& feature) { return cv::norm(cv::Point2d(feature.pt) - to) > far; };
-  if (errors[0] < bent * bent * count && std::ranges::any_of(seen, beyond))
-    return {{1, 0, to.x - from.x, 0, 1, to.y - from.y, 0, 0, 1}, 2, bent};
   const auto cost = [&](int k) {
     const double witnesses = count - motions[k].numbers / 2;  // the others were needed to tell its numbers
-    return count * std::log(errors[k] / witnesses + kExact) + motions[k].numbers * std::log(count);
+    // The air bends neighbours alike, which passes for a turn or a lean, however many pairs tell it. So there each
+    // motion has to bring them e times as near as the one before.
+    const double price = bent > 0 ? 2 * k * count : motions[k].numbers * std::log(count);
+    return count * std::log(errors[k] / witnesses + kExact) + price;
   };
   return motions[std::ranges::min({0, 1, 2}, {}, cost)];
 }
@@ -226,7 +217,7 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         CV_Assert(pairs.image.size() >= 4);
         const cv::Mat found = cv::findHomography(pairs.image, pairs.reference, cv::USAC_MAGSAC, kNear);
         CV_Assert(!found.empty());
-        const Motion motion = simplest_motion(pairs, found, state_->features.points, state_->bent);
+        const Motion motion = simplest_motion(pairs, found, state_->bent);
         CV_Assert(plausible(pairs, motion, from.size()));
         aligned = moved_by(image, cv::Mat(motion.homography), covered);
         const cv::Mat to = ipex_mat_over(aligned.view()), mask(to.size(), CV_8U, covered.data());

@@ -215,29 +215,42 @@ TEST_F(Stacking, IsCalmerThanItsFramesUpToItsEdges) {
   }
 }
 
-// The air bends a planet from frame to frame, as if it turned and leaned. Its moon only moves with it.
-TEST_F(Stacking, KeepsTheMoonOfABentPlanet) {
-  const cv::Point moon(280, 190);
-  cv::Mat1b disc = cv::Mat1b::zeros(240, 320);
-  cv::circle(disc, {70, 70}, 45, 255, cv::FILLED);
-  cv::Mat3b still(disc.size(), {10, 10, 10});
-  ipex_mat_from_dib(specimen(0, 0)).copyTo(still, disc);
-  cv::circle(still, moon, 3, {200, 200, 200}, cv::FILLED);
-  cv::GaussianBlur(still, still, {}, 1.5);
-  Video video{{ipex_mat_to_dib(still)}};
-  for (int i = 0; i < 8; ++i) {
-    cv::Mat2f from(still.size());
-    from.forEach([i](cv::Vec2f& place, const int* at) {
-      const auto y = static_cast<float>(at[0]), x = static_cast<float>(at[1]), turn = static_cast<float>(i);
-      place = {x + 3 + std::sin(x / 40 + y / 60 + turn), y - 2 + std::sin(y / 45 - x / 70 + 2 * turn)};
-    });
-    cv::Mat frame;
-    cv::remap(still, frame, from, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    video.frames.push_back(ipex_mat_to_dib(frame));
+// The air bends a planet and the sun's spots from frame to frame, as if they turned and leaned. Moons and the sun's
+// edge only move with them, unless the whole picture turns.
+TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
+  struct Case {
+    bool turns;
+    cv::Point middle;  // of the disc
+    int radius;
+    cv::Rect spots;
+    cv::Point moon;  // on the sun it does not show
+  };
+  const cv::Rect all(0, 0, 320, 240);
+  for (const Case& c : {Case{false, {70, 70}, 45, all, {280, 190}}, Case{true, {70, 70}, 45, all, {280, 190}},
+                        Case{false, {115, 120}, 110, {40, 90, 40, 40}, {170, 120}}}) {
+    cv::Mat1b disc = cv::Mat1b::zeros(all.size());
+    cv::circle(disc, c.middle, c.radius, 255, cv::FILLED);
+    cv::Mat3b still(disc.size(), {10, 10, 10});
+    still.setTo(cv::Scalar::all(200), disc);
+    ipex_mat_from_dib(specimen(0, 0))(c.spots).copyTo(still(c.spots), disc(c.spots));
+    cv::circle(still, c.moon, 3, {200, 200, 200}, cv::FILLED);
+    cv::GaussianBlur(still, still, {}, 1.5);
+    Video video{{ipex_mat_to_dib(still)}};
+    for (int i = 0; i < 8; ++i) {
+      cv::Mat2f from(still.size());
+      from.forEach([&](cv::Vec2f& place, const int* at) {
+        const auto y = static_cast<float>(at[0]), x = static_cast<float>(at[1]), t = static_cast<float>(i);
+        place = c.turns ? cv::Vec2f(x + 3 - 0.006f * t * y, y - 2 + 0.006f * t * x)
+                        : cv::Vec2f(x + 3 + std::sin(x / 40 + y / 60 + t), y - 2 + std::sin(y / 45 - x / 70 + 2 * t));
+      });
+      cv::Mat frame;
+      cv::remap(still, frame, from, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+      video.frames.push_back(ipex_mat_to_dib(frame));
+    }
+    const CScopeView* const view = stack(std::move(video));
+    ASSERT_TRUE(view);
+    EXPECT_LT(cv::norm(ipex_mat_from_dib(view->image()), still, cv::NORM_INF), 35) << c.middle << c.turns;
   }
-  const CScopeView* const view = stack(std::move(video));
-  ASSERT_TRUE(view);
-  EXPECT_GT(ipex_mat_from_dib(view->image()).at<cv::Vec3b>(moon)[1], 0.85 * still(moon)[1]);
 }
 
 TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
