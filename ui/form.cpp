@@ -5,6 +5,7 @@
 #include <QGroupBox>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QLocale>
 #include <QMouseEvent>
 #include <QRegularExpression>
 #include <climits>
@@ -74,7 +75,7 @@ std::optional<double> read_float(const QWidget* control) {
 
 std::optional<double> read_float(QString text) {
   static const QRegularExpression thousands("^\\s*[+-]?[1-9]\\d{0,2},\\d{3}\\s*$");
-  if (text.contains(thousands)) return {};
+  if (QLocale::system().decimalPoint() != "," && text.contains(thousands)) return {};
   if (text.count(',') == 1 && !text.contains('.')) text.replace(',', '.');
   return platform::parse_number(text.toStdString());
 }

@@ -35,7 +35,7 @@
 namespace ui {
 
 // The text of an edit, box or label as a number in full, with a decimal point or comma; nothing for anything else, nor
-// for "4,800": that may be thousands, or decimals.
+// for "4,800" unless the desktop's decimals have a comma: that may be thousands.
 std::optional<int> read_int(const QWidget* control);
 std::optional<double> read_float(const QWidget* control);
 std::optional<double> read_float(QString text);

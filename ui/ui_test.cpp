@@ -114,6 +114,15 @@ TEST(Form, TextsAndNumbers) {
   EXPECT_EQ(ui::read_int(count), 0);
 }
 
+// In a process of its own: Qt reads the desktop's language once.
+TEST(Form, ReadsThreeDecimalsBehindTheDesktopsComma) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const QByteArray usual = qgetenv("LC_ALL");
+  qputenv("LC_ALL", "de_DE.UTF-8");
+  EXPECT_EXIT(_exit(ui::read_float("4,800") == 4.8 ? 0 : 1), testing::ExitedWithCode(0), "");
+  qputenv("LC_ALL", usual);
+}
+
 TEST(Style, NoTextIsMarkup) {
   qApp->setStyle(new ui::Style);
   const QString name = "<img src='file:///dev/zero'>";

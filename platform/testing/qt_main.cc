@@ -11,6 +11,7 @@
 int main(int argc, char** argv) {
   setenv("PLATFORM_SETTINGS", ":memory:", 1);
   setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1", 1);
+  setenv("LC_ALL", "C.UTF-8", 0);
   if (!getenv("TEST_WITH_DISPLAY")) setenv("QT_QPA_PLATFORM", "offscreen", 1);
   testing::InitGoogleMock(&argc, argv);
   QApplication app(argc, argv);
