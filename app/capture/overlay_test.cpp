@@ -164,7 +164,7 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   ASSERT_TRUE(QFile::copy(place.filePath("24.bmp"), place.filePath("cut.bmp")) &&
               QFile::resize(place.filePath("cut.bmp"), 30));
   const auto choose = [&](const QString& file, const char* percent) {
-    CWatermarkDlg dialog(nullptr, handle);
+    CWatermarkDlg dialog(&view(), handle);
     control<QLineEdit>(dialog, "file")->setText(file.isEmpty() ? file : place.filePath(file));
     control(dialog, "transparency")->findChild<QLineEdit*>()->setText(percent);
     answers.asked.clear();
@@ -183,7 +183,11 @@ TEST_F(OverlaidWindow, AWatermarkIsCheckedAndFollowsTheKeys) {
   }
   EXPECT_EQ(Setting<int>("Water", "Transparnet", 50).read(), 50);
 
+  QLineEdit in_the_pane(view().window());
+  in_the_pane.show();
+  in_the_pane.setFocus();
   choose("24.bmp", "100");
+  EXPECT_EQ(view().window()->focusWidget(), &view());
   EXPECT_EQ(control<QLineEdit>(CWatermarkDlg(nullptr, handle), "file")->text(), place.filePath("24.bmp"));
   for (const auto& [key, held] : {std::pair<int, Qt::KeyboardModifiers>(Qt::Key_Up, Qt::ShiftModifier),
                                   {Qt::Key_Right, Qt::ShiftModifier},

@@ -61,5 +61,6 @@ void CWatermarkDlg::accept() {
   in_use_ = {handle_, path};
   dovrin_set_water(handle_, transparency_->value(), mark.image);
   kTransparency.write(transparency_->value());
+  if (parentWidget()) parentWidget()->setFocus();  // or the camera pane would still have the keys of the tips
   QDialog::accept();
 }
