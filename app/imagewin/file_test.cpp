@@ -611,4 +611,15 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   CResDlg proposed(nullptr, 0, {}, 2e6);  // a file of another program
   EXPECT_EQ(ui::control<QLineEdit>(proposed, "value")->text(), "2");
   EXPECT_FALSE(proposed.ok_button()->isEnabled());
+  const auto number_in = [&](int unit) {
+    ui::control<QComboBox>(proposed, "unit")->setCurrentIndex(unit);
+    emit ui::control<QComboBox>(proposed, "unit")->activated(unit);
+    return ui::control<QLineEdit>(proposed, "value")->text();
+  };
+  EXPECT_EQ(number_in(1), "20000");  // centimetres
+  ui::control<QLineEdit>(proposed, "value")->selectAll();
+  ui::control<QLineEdit>(proposed, "value")->insert("83.5");
+  EXPECT_EQ(number_in(2), "83.5") << "typed before its unit was chosen";
+  proposed.accept();
+  EXPECT_EQ(proposed.calibration(), 83500);
 }

@@ -48,7 +48,10 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& in
     shown_ = ui::read_float(value_).value_or(0) * factor();
     edited();
   });
-  connect(unit_, &QComboBox::activated, this, &CResDlg::show_value);  // the same scale in another unit
+  connect(unit_, &QComboBox::activated, this, [this] {
+    if (!value_->isModified()) return show_value();          // the same scale in another unit
+    shown_ = ui::read_float(value_).value_or(0) * factor();  // what was typed is meant in the unit chosen after it
+  });
 }
 
 double CResDlg::factor() const {
