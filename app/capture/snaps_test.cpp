@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QRadioButton>
 #include <QRegularExpression>
+#include <thread>
 
 #include "app/base/capture_names.h"
 #include "app/capture/testing_live.h"
@@ -296,7 +297,9 @@ TEST_F(LiveWindow, APictureKeepsTheTargetThatItWasTakenFor) {
   for (const char* const next : {"M31", "M42"}) {
     frame();
     live.snaps().CaptureImage();
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // both clocks that are compared have whole milliseconds
     set_target(next);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   QStringList folders;
   for (const CScopeView* const view : images()) {
