@@ -77,6 +77,8 @@ bool FfmpegSource::open(bool in_connection) {
                                                                                        : nullptr;
   AVDictionary* options = nullptr;
   if (transport && !http) av_dict_set(&options, "rtsp_transport", transport, 0);
+  // Beside sound FFmpeg takes the pictures' times from the camera's clock, and they jump when it is first told or set.
+  if (rtsp) av_dict_set(&options, "allowed_media_types", "video", 0);
   may_wait(kOpening);
   // The prefix keeps a name with a colon in it from being taken for a protocol.
   int error = avformat_open_input(&file_, ((is_file() ? "file:" : "") + name).c_str(),

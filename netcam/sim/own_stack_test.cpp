@@ -158,6 +158,25 @@ TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
   }
 }
 
+TEST(Recording, OfACameraWithSoundDoesNotFollowTheClockOfTheCamera) {
+  const Library library;
+  g_stream_switches.own_stack = false;
+  g_stream_switches.rtsp_over_tcp = true;
+  netsim::CameraOptions options;
+  options.rtp.sound = true;
+  netsim::Camera camera(1, options);
+  const std::string path = temp_path(".mkv");
+  {
+    Player player(camera.rtsp_url(), path);
+    EXPECT_TRUE(player.plays(35));
+  }
+  g_stream_switches.rtsp_over_tcp = false;
+  const Recording recorded = read_recording(path);
+  std::filesystem::remove(path);
+  ASSERT_GE(recorded.times.size(), 30u);
+  for (size_t i = 0; i < 30; ++i) EXPECT_NEAR(recorded.times[i], static_cast<double>(i) * 0.04, 0.002);
+}
+
 // Such files keep no headers of their own, and players begin at any key frame.
 TEST(Recording, OfABareStreamHasTheHeadersOnceWithEachKeyFrame) {
   const Library library;

@@ -131,6 +131,7 @@ class RtspClient {
   std::string describe();
   std::string set_up(const std::string& transport);
   bool send_frame();
+  bool tell_clock();
   bool send_packet(std::span<const uint8_t> payload, uint32_t time, bool last);
   bool transmit(std::span<const uint8_t> packet);
 
@@ -231,7 +232,8 @@ std::string RtspClient::describe() {
   }
   const std::string& address = video_.camera.address();
   return "v=0\r\no=- 0 0 IN IP4 " + address + "\r\ns=Simulated camera\r\nc=IN IP4 0.0.0.0\r\nt=0 0\r\n" +
-         "m=video 0 RTP/AVP 96\r\n" + format + "\r\na=control:track1\r\n";
+         "m=video 0 RTP/AVP 96\r\n" + format + "\r\na=control:track1\r\n" +
+         (video_.options.rtp.sound ? "m=audio 0 RTP/AVP 0\r\na=control:track2\r\n" : "");
 }
 
 std::string RtspClient::set_up(const std::string& transport) {
@@ -274,6 +276,7 @@ bool RtspClient::send_frame() {
   }
   units.insert(units.end(), frame.units.begin(), frame.units.end());
   const RtpOptions& rtp = video_.options.rtp;
+  if (rtp.sound && interleaved_ && frame_ % kRate == 0 && !tell_clock()) return false;
   const auto payloads = packetise(rtp, std::move(units));
   for (const auto& payload : payloads) {
     const bool last = &payload == &payloads.back();
@@ -282,6 +285,20 @@ bool RtspClient::send_frame() {
   }
   ++frame_;
   return true;
+}
+
+// A sender report, each second.
+bool RtspClient::tell_clock() {
+  platform::ByteWriter out(true);
+  out.u32(0x24010000 | 28);  // "$", channel 1, length
+  out.u32(0x80C80006);
+  out.u32(0x51534D31);
+  out.u32(0xE0000000 + 2 * frame_ / kRate);  // seconds
+  out.u32(0);
+  out.u32(kFirstTime + frame_ * (90000 / kRate));
+  out.u32(0);  // packets and bytes until now
+  out.u32(0);
+  return transmit(out.data());
 }
 
 bool RtspClient::send_packet(std::span<const uint8_t> payload, uint32_t time, bool last) {
