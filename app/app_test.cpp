@@ -361,6 +361,10 @@ TEST(MainFrame, AClickOnAShapeLeavesItWhereItIsWhileTheMeasurementListIsOpen) {
     list.hide();
     EXPECT_EQ(QApplication::focusWidget(), &view);
   }
+  frame.dock(Dock::Layers)->reveal();
+  frame.dock(Dock::Layers)->widget()->setFocus();
+  frame.dock(Dock::Properties)->reveal();
+  EXPECT_EQ(QApplication::focusWidget(), &view) << "behind another tab";
 }
 
 // What has enough points is kept, but for Undo.

@@ -99,6 +99,11 @@ DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(
       },
       Qt::QueuedConnection);
   connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { left_for(now); });
+  if (auto* const main = qobject_cast<QMainWindow*>(parent)) {
+    connect(main, &QMainWindow::tabifiedDockWidgetActivated, this, [this] {
+      if (!seen_) give_up_focus();  // behind another tab it would keep the focus
+    });
+  }
 }
 
 // While the content goes, the focus changes once more.
@@ -118,10 +123,15 @@ void DockPane::left_for(QWidget* now) {
   if (now->window() == window() && !QApplication::activePopupWidget()) hide();
 }
 
+// Or Delete would remove a layer in place of the selected measurement.
+void DockPane::give_up_focus() {
+  auto* const main = qobject_cast<QMainWindow*>(parentWidget());
+  if (main && isAncestorOf(QApplication::focusWidget())) main->centralWidget()->setFocus();
+}
+
 void DockPane::setVisible(bool visible) {
   auto* const main = qobject_cast<QMainWindow*>(parentWidget());
-  // Qt would give the focus to the next pane, and Delete would remove a layer in place of the selected measurement.
-  if (!visible && main && isAncestorOf(QApplication::focusWidget())) main->centralWidget()->setFocus();
+  if (!visible) give_up_focus();  // Qt would give it to the next pane
   if (!edge_button_ || !main || visible != isHidden()) return QDockWidget::setVisible(visible);
   if (visible) {
     main->removeDockWidget(this);  // until it goes

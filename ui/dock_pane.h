@@ -38,6 +38,7 @@ class DockPane : public QDockWidget {
 
  private:
   void left_for(QWidget* now);
+  void give_up_focus();  // to the middle of the window
   void lie_over_middle();
 
   const int id_;

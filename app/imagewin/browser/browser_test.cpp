@@ -100,6 +100,7 @@ TEST(Folders, are_read_when_they_come_into_view) {
   for (const char* name : {"a10", "a9", ".hidden"}) fs::create_directory(folder.path / name);
   platform::write_file((folder.path / "picture.jpg").string(), {});
   QMainWindow window;
+  window.setCentralWidget(new QWidget);
   ui::DockPane front(0, "a", &window), dock(1, "b", &window);
   auto& pane = *new FolderPane;
   dock.setWidget(&pane);
