@@ -116,11 +116,41 @@ struct Motion {
   double near = kNear;  // pairs that it brings so near to each other agree with it
 };
 
+// What a motion leaves between neighbouring pairs taken together, in square pixels. There the errors of single features
+// cancel out, but not what the air does, nor a wrong motion. size: of the whole picture.
+double shared_error(const Pairs& pairs, const Motion& motion, cv::Size size) {
+  constexpr int kAcross = 4;
+  struct {
+    cv::Point2d sum;
+    double count = 0;
+  } parts[kAcross][kAcross];
+  std::vector<cv::Point2f> there;
+  cv::perspectiveTransform(pairs.image, there, motion.homography);
+  const cv::Rect all = cv::boundingRect(pairs.reference);
+  for (size_t i = 0; i < there.size(); ++i) {
+    const cv::Point2f at = kAcross * (pairs.reference[i] - cv::Point2f(all.tl()));
+    auto& part = parts[static_cast<int>(at.y / all.height)][static_cast<int>(at.x / all.width)];
+    part.sum += cv::Point2d(there[i] - pairs.reference[i]);
+    ++part.count;
+  }
+  double squares = 0, filled = 0;
+  for (const auto& row : parts) {
+    for (const auto& part : row) {
+      if (part.count == 0) continue;
+      squares += part.sum.dot(part.sum) / part.count;
+      ++filled;
+    }
+  }
+  // An error in a turn or a lean grows beyond the pairs.
+  const double beyond = 1.0 * size.area() / all.area();
+  return squares / static_cast<double>(there.size()) * (1 + (motion.numbers / 2 - 1) * beyond / filled);
+}
+
 // A motion with more parameters always comes closer to the pairs, in the end by following their errors: on a small
 // planet that throws the rest of the picture far off. So each parameter has to earn its place (Schwarz's criterion).
 // Pairs that agree with none of the motions are wrong, and would hide how the others differ.
-// bent: as of RegistrationMatcher.
-Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, double bent) {
+// size: of the picture. bent: as of RegistrationMatcher.
+Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, cv::Size size, double bent) {
   constexpr double kExact = 1e-4;  // no pair is known better than to a hundredth of a pixel
   const double near = std::max(kNear, bent);
   const Motion motions[] = {
@@ -128,17 +158,20 @@ Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, double
   std::vector<double> apart[3];
   std::ranges::transform(motions, apart, [&](const Motion& motion) { return distances(pairs, motion.homography); });
   double errors[3] = {}, count = 0;
+  Pairs right;
   for (size_t i = 0; i < pairs.image.size(); ++i) {
     if (std::ranges::all_of(apart, [i](const std::vector<double>& d) { return d[i] >= kNear; })) continue;
     for (int k = 0; k < 3; ++k) errors[k] += apart[k][i] * apart[k][i];
+    right.image.push_back(pairs.image[i]);
+    right.reference.push_back(pairs.reference[i]);
     ++count;
   }
   const auto cost = [&](int k) {
-    const double witnesses = count - motions[k].numbers / 2;  // the others were needed to tell its numbers
     // The air bends neighbours alike, which passes for a turn or a lean, however many pairs tell it. So there each
     // motion has to bring them e times as near as the one before.
-    const double price = bent > 0 ? 2 * k * count : motions[k].numbers * std::log(count);
-    return count * std::log(errors[k] / witnesses + kExact) + price;
+    if (bent > 0) return std::log(shared_error(right, motions[k], size) + kExact) + 2 * k;
+    const double witnesses = count - motions[k].numbers / 2;  // the others were needed to tell its numbers
+    return count * std::log(errors[k] / witnesses + kExact) + motions[k].numbers * std::log(count);
   };
   return motions[std::ranges::min({0, 1, 2}, {}, cost)];
 }
@@ -217,7 +250,7 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         CV_Assert(pairs.image.size() >= 4);
         const cv::Mat found = cv::findHomography(pairs.image, pairs.reference, cv::USAC_MAGSAC, kNear);
         CV_Assert(!found.empty());
-        const Motion motion = simplest_motion(pairs, found, state_->bent);
+        const Motion motion = simplest_motion(pairs, found, from.size(), state_->bent);
         CV_Assert(plausible(pairs, motion, from.size()));
         aligned = moved_by(image, cv::Mat(motion.homography), covered);
         const cv::Mat to = ipex_mat_over(aligned.view()), mask(to.size(), CV_8U, covered.data());

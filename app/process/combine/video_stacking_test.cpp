@@ -227,7 +227,8 @@ TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
   };
   const cv::Rect all(0, 0, 320, 240);
   for (const Case& c : {Case{false, {70, 70}, 45, all, {280, 190}}, Case{true, {70, 70}, 45, all, {280, 190}},
-                        Case{false, {115, 120}, 110, {40, 90, 40, 40}, {170, 120}}}) {
+                        Case{false, {115, 120}, 110, {40, 90, 40, 40}, {170, 120}},
+                        Case{false, {115, 120}, 110, {60, 60, 50, 50}, {170, 120}}}) {
     cv::Mat1b disc = cv::Mat1b::zeros(all.size());
     cv::circle(disc, c.middle, c.radius, 255, cv::FILLED);
     cv::Mat3b still(disc.size(), {10, 10, 10});
@@ -249,8 +250,30 @@ TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
     }
     const CScopeView* const view = stack(std::move(video));
     ASSERT_TRUE(view);
-    EXPECT_LT(cv::norm(ipex_mat_from_dib(view->image()), still, cv::NORM_INF), 35) << c.middle << c.turns;
+    EXPECT_LT(cv::norm(ipex_mat_from_dib(view->image()), still, cv::NORM_INF), 35) << c.spots << c.turns;
   }
+}
+
+// A slide under a microscope that is held in the hand: it turns and leans a little, and webcams are noisy.
+TEST_F(Stacking, FollowsAShakyHand) {
+  cv::Mat still = ipex_mat_from_dib(specimen(0, 0, 640, 400));
+  cv::GaussianBlur(still, still, {}, 1.5);
+  cv::RNG random(3);
+  Video video;
+  for (int i = 0; i < 12; ++i) {
+    const double turn = 0.001 * (i % 3), lean = 1e-5 * (i % 4);
+    cv::Mat frame, noise(still.size(), CV_16SC3);
+    cv::warpPerspective(still, frame, cv::Matx33d(1, -turn, i, turn, 1, -i, lean, 0, 1), still.size(), cv::INTER_LINEAR,
+                        cv::BORDER_REPLICATE);
+    random.fill(noise, cv::RNG::NORMAL, 0, 12);
+    cv::add(frame, noise, frame, {}, CV_8U);
+    video.frames.push_back(ipex_mat_to_dib(frame));
+  }
+  const CScopeView* const view = stack(std::move(video));
+  ASSERT_TRUE(view);
+  const cv::Rect inside(20, 20, 600, 360);
+  const cv::Mat mean = ipex_mat_from_dib(view->image());
+  EXPECT_LT(cv::norm(mean(inside), still(inside), cv::NORM_L2) / std::sqrt(3 * inside.area()), 4);
 }
 
 TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
