@@ -586,8 +586,8 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   EXPECT_EQ(value->text(), "0.25");  // in micrometres
   EXPECT_FALSE(dialog.ok_button()->isEnabled());
   const auto type = [&](const char* text) {
-    value->setText(text);
-    emit value->textEdited(text);
+    value->selectAll();
+    value->insert(text);
     dialog.accept();
     return dialog.result() == QDialog::Accepted;
   };

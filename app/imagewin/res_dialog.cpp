@@ -45,12 +45,10 @@ CResDlg::CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& in
   });
   connect(value_, &QLineEdit::textEdited, this, [this] {
     magnification_->setCurrentIndex(0);
-    shown_ = ui::read_float(value_).value_or(0) * factor();
     edited();
   });
   connect(unit_, &QComboBox::activated, this, [this] {
-    if (!value_->isModified()) return show_value();          // the same scale in another unit
-    shown_ = ui::read_float(value_).value_or(0) * factor();  // what was typed is meant in the unit chosen after it
+    if (!value_->isModified()) show_value();  // the same scale; what was typed is meant in the unit chosen after it
   });
 }
 
@@ -76,9 +74,7 @@ void CResDlg::accept() {
       value_->setFocus();
       return;
     }
-    // A magnification's own value has more digits than the text.
-    const double shown = shown_ / factor();
-    calibration_ = QString::number(shown, 'g', 8).toDouble() == *typed ? shown_ : *typed * factor();
+    calibration_ = value_->isModified() ? *typed * factor() : shown_;  // that has more digits than the text
     if (!(calibration_ > DBL_MIN)) calibration_ = 0;
   }
   kUnitSlot.write(unit_->currentIndex() + 1);

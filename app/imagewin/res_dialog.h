@@ -20,6 +20,6 @@ class CResDlg : public ui::Dialog {
   void edited();
   QComboBox *magnification_, *unit_;
   QLineEdit* value_;
-  double calibration_, shown_;  // shown_: what the edit says, in pixels per metre
+  double calibration_, shown_;  // shown_: what the edit says until one types, in pixels per metre
   bool changed_ = false;
 };

@@ -157,15 +157,15 @@ Motion simplest_motion(const Pairs& pairs, const cv::Matx33d& homography, cv::Si
       {fitted(pairs, homography, false, near), 2, near}, {fitted(pairs, homography, true), 4}, {homography, 8}};
   std::vector<double> apart[3];
   std::ranges::transform(motions, apart, [&](const Motion& motion) { return distances(pairs, motion.homography); });
-  double errors[3] = {}, count = 0;
+  double errors[3] = {};
   Pairs right;
   for (size_t i = 0; i < pairs.image.size(); ++i) {
     if (std::ranges::all_of(apart, [i](const std::vector<double>& d) { return d[i] >= kNear; })) continue;
     for (int k = 0; k < 3; ++k) errors[k] += apart[k][i] * apart[k][i];
     right.image.push_back(pairs.image[i]);
     right.reference.push_back(pairs.reference[i]);
-    ++count;
   }
+  const auto count = static_cast<double>(right.image.size());
   const auto cost = [&](int k) {
     // The air bends neighbours alike, which passes for a turn or a lean, however many pairs tell it. So there each
     // motion has to bring them e times as near as the one before.

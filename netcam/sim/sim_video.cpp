@@ -24,6 +24,7 @@ namespace {
 
 constexpr int kRate = 25;
 constexpr uint32_t kFirstTime = 0xFFFF0000;  // of RTP: passes its end soon
+constexpr uint32_t kSource = 0x51534D31;     // told in each packet
 
 // The numbered picture with a rough strip below its middle: a key frame then takes many packets, as a camera's does.
 std::vector<uint8_t> paint(int width, int height, int number) {
@@ -291,8 +292,8 @@ bool RtspClient::send_frame() {
 bool RtspClient::tell_clock() {
   platform::ByteWriter out(true);
   out.u32(0x24010000 | 28);  // "$", channel 1, length
-  out.u32(0x80C80006);
-  out.u32(0x51534D31);
+  out.u32(0x80C80006);       // version, type, length in words
+  out.u32(kSource);
   out.u32(0xE0000000 + 2 * frame_ / kRate);  // seconds
   out.u32(0);
   out.u32(kFirstTime + frame_ * (90000 / kRate));
@@ -313,7 +314,7 @@ bool RtspClient::send_packet(std::span<const uint8_t> payload, uint32_t time, bo
   out.u8(static_cast<uint8_t>(last ? 0x80 | 96 : 96));
   out.u16(static_cast<uint16_t>(video_.options.rtp.first_sequence + number));
   out.u32(time);
-  out.u32(0x51534D31);
+  out.u32(kSource);
   out.bytes(payload);
   if (number == video_.camera.late_packet) {
     late_ = out.take();
