@@ -37,7 +37,6 @@ void CScopeRuler::update_mark() {
   if (mark_) update(upper() ? QRect(*mark_ - 1, 0, 3, height()) : QRect(0, *mark_ - 1, width(), 3));
 }
 
-// For still and live pictures alike.
 void CScopeRuler::paintEvent(QPaintEvent* event) {
   QPainter painter(this);
   painter.fillRect(event->rect(), ui::theme_back_color());
