@@ -38,7 +38,7 @@ class CStitchOption1Page : public ui::SheetPage {
   }
 
   void activated() override { sheet()->set_buttons(ui::PageSheet::Back | ui::PageSheet::Next | ui::PageSheet::Finish); }
-  bool leave() override {  // SaveOptions
+  bool leave() override {
     for (const Choice& choice : choices_) {
       choice.take(choice.box->currentIndex());
       choice.setting.write(choice.box->currentIndex());
