@@ -9,7 +9,7 @@ HRESULT dovrin_start(DovrinHandle h, const DovrinStartFlags& flags) {
       h, [&](Session& s) { return s.start(flags); }, E_INVALIDARG);
 }
 DovrinInterface dovrin_get_interface(DovrinHandle h) {
-  return on(h, [](Session& s) { return s.source->faces(); });
+  return on(h, [](Session& s) { return s.source->interface(); });
 }
 
 DovrinState dovrin_get_state(DovrinHandle h) {

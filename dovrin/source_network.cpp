@@ -85,7 +85,7 @@ class NetworkSource : public Source {
     return true;
   }
 
-  DovrinInterface faces() override { return {.quorlan = kind_ == kSourceNetwork ? stream_ : nullptr}; }
+  DovrinInterface interface() override { return {.quorlan = kind_ == kSourceNetwork ? stream_ : nullptr}; }
   IDfc* dark_field() override { return dark_field_of(stream_); }
 
   QSize size(bool still) override {

@@ -103,7 +103,7 @@ class VideoSource : public Source, DeviceControls {
   void pause(bool on) override { paused_ = on; }
   void stream_lost() override { halt(); }
 
-  DovrinInterface faces() override { return {.controls = device_ ? this : nullptr}; }
+  DovrinInterface interface() override { return {.controls = device_ ? this : nullptr}; }
   IDfc* dark_field() override { return &dark_; }
   bool grey() override { return device_->grey() || options_.load().grey; }
 

@@ -216,7 +216,7 @@ HRESULT Quorlan_put_Para(HQuorlan handle, int id, int value) {
   if (!handle) return E_INVALIDARG;
   CQuorlan& stream = *stream_of(handle);
   if (stream.setting(id)) return put_setting(handle, id, value);
-  if (id == QUORLAN_PARA_RECONNECT) return stream.set_window(value);
+  if (id == QUORLAN_PARA_RECONNECT) return stream.set_reconnect_ms(value);
   const auto table = stream.has_device() ? device_table() : nullptr;
   return table && table->put_para(stream.serial(), id, value) ? S_OK : E_UNEXPECTED;
 }
@@ -227,7 +227,7 @@ HRESULT Quorlan_get_Para(HQuorlan handle, int id, int* value) {
   const CQuorlan& stream = *stream_of(handle);
   if (stream_of(handle)->setting(id)) return get_setting(handle, id, value);
   if (id == QUORLAN_PARA_RECONNECT) {
-    *value = stream.window();
+    *value = stream.reconnect_ms();
     return S_OK;
   }
   const auto table = stream.has_device() ? device_table() : nullptr;

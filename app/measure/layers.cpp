@@ -107,47 +107,47 @@ void CLayerSet::Invalidate() {
 void CLayerSet::Invalidate(Shape& shape) {
   if (!shape.layer->visible) return;
   const Zoom zoom = host.map().zoom;
-  if (labelsDirty_ || layout_zoom_ != zoom) return host.repaint();
+  if (labelsDirty_ || rendered_zoom_ != zoom) return host.repaint();
   const double scale = zoom.ratio();
-  const QRectF before = shape.layout.area;
-  shape.layout = shape.LayOut(look_of(host.map()));
-  for (const QRectF& area : {before, shape.layout.area}) {
+  const QRectF before = shape.on_screen.area;
+  shape.on_screen = shape.Render(sizes_for(host.map()));
+  for (const QRectF& area : {before, shape.on_screen.area}) {
     if (!area.isNull()) host.repaint(to_image(area, scale));
   }
 }
 
-void CLayerSet::LayOut() {
+void CLayerSet::RenderShapes() {
   const Zoom zoom = host.map().zoom;
-  if (!labelsDirty_ && layout_zoom_ == zoom) return;
+  if (!labelsDirty_ && rendered_zoom_ == zoom) return;
   labelsDirty_ = false;
-  layout_zoom_ = zoom;
-  const Look look = look_of(host.map());
+  rendered_zoom_ = zoom;
+  const DeviceSizes sizes = sizes_for(host.map());
   for (const auto& layer : layers_) {
     if (!layer->visible) continue;
-    for (const auto& shape : layer->shapes) shape->layout = shape->LayOut(look);
+    for (const auto& shape : layer->shapes) shape->on_screen = shape->Render(sizes);
   }
 }
 
 void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   const bool screen = map.use == ViewMap::Use::Screen;
-  if (screen) LayOut();
-  const Look look = look_of(map);
+  if (screen) RenderShapes();
+  const DeviceSizes sizes = sizes_for(map);
   painter.save();
   painter.translate(map.origin);
-  painter.scale(map.scale() / look.zoom.ratio(), map.scale() / look.zoom.ratio());
+  painter.scale(map.scale() / sizes.zoom.ratio(), map.scale() / sizes.zoom.ratio());
   const QRectF exposed = painter.hasClipping() ? painter.clipBoundingRect().adjusted(-1, -1, 1, 1) : QRectF();
   for (const auto& layer : layers_) {
     if (screen && !layer->visible) continue;  // what is printed or exported shows all layers
     for (const auto& shape : layer->shapes) {
       if (!screen) {
-        const Shape::Layout placed = shape->LayOut(look);
+        const Shape::Rendering placed = shape->Render(sizes);
         if (exposed.isNull() || exposed.intersects(placed.area)) Shape::Paint(painter, placed, false);
         continue;
       }
-      if (!exposed.isNull() && !exposed.intersects(shape->layout.area)) continue;
+      if (!exposed.isNull() && !exposed.intersects(shape->on_screen.area)) continue;
       const bool selected = IsSelected(shape.get());
-      Shape::Paint(painter, shape->layout, selected);
-      if (selected) DrawTracker(painter, *shape, shape->layout.drawing);
+      Shape::Paint(painter, shape->on_screen, selected);
+      if (selected) DrawTracker(painter, *shape, shape->on_screen.drawing);
     }
   }
   painter.restore();
@@ -365,10 +365,10 @@ void CLayerSet::change_selection(std::vector<Shape*> selection) {
                     std::is_permutation(selection.begin(), selection.end(), selection_.begin());
   const std::vector<Shape*> before = std::exchange(selection_, std::move(selection));
   if (same) return;
-  if (layout_zoom_) {
+  if (rendered_zoom_) {
     for (const auto& group : {before, selection_}) {
       for (const Shape* shape : group) {
-        if (!shape->layout.area.isNull()) host.repaint(to_image(shape->layout.area, layout_zoom_.ratio()));
+        if (!shape->on_screen.area.isNull()) host.repaint(to_image(shape->on_screen.area, rendered_zoom_.ratio()));
       }
     }
   }
@@ -392,7 +392,7 @@ void CLayerSet::SelectAll() {
 
 void CLayerSet::SelectInRect(QRectF image) {
   if (!current()) return;
-  LayOut();
+  RenderShapes();
   std::vector<Shape*> selection = selection_;
   for (const auto& shape : current()->shapes) {
     if (!IsSelected(shape.get()) && shape->IsInsideRect(image)) selection.push_back(shape.get());
@@ -402,7 +402,7 @@ void CLayerSet::SelectInRect(QRectF image) {
 
 Shape* CLayerSet::HitTest(PointD image) {
   if (!current()) return nullptr;
-  LayOut();
+  RenderShapes();
   const auto& shapes = current()->shapes;
   const auto it = std::find_if(shapes.rbegin(), shapes.rend(), [&](const auto& s) { return s->HitTest(image); });
   return it == shapes.rend() ? nullptr : it->get();
@@ -410,7 +410,7 @@ Shape* CLayerSet::HitTest(PointD image) {
 
 Shape* CLayerSet::HitTestLabel(PointD image, int& label) {
   if (!current()) return nullptr;
-  LayOut();
+  RenderShapes();
   const auto& shapes = current()->shapes;
   for (auto it = shapes.rbegin(); it != shapes.rend(); ++it) {
     label = (*it)->HitTestLabel(image);

@@ -50,9 +50,9 @@ class Scalebar final : public Shape {
   }
   std::vector<PointD> GetHandles() const override { return {}; }
   bool IsInsideRect(QRectF image) const override {
-    const double scale = layout.drawing.scale();
-    const QRectF look = layout.drawing.bounds();
-    return !look.isNull() && image.contains(QRectF(look.topLeft() / scale, look.size() / scale));
+    const double scale = on_screen.drawing.scale();
+    const QRectF drawn = on_screen.drawing.bounds();
+    return !drawn.isNull() && image.contains(QRectF(drawn.topLeft() / scale, drawn.size() / scale));
   }
 
   bool EditProperties(QWidget* parent) override {
@@ -104,7 +104,7 @@ class Scalebar final : public Shape {
     const QString text = GetText();
     QFont font = label_font(1, weight());
     if (!text.isEmpty() && fontsize_ > 0) {
-      font.setPixelSize(d.look().letters(fontsize_));
+      font.setPixelSize(d.sizes().letters(fontsize_));
       const QFontMetricsF metrics(font);
       const PointD top = d.to_view({at.x, corner.y});
       words = place_text({top.x, top.y}, TextPlace::Above,

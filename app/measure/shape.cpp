@@ -138,10 +138,10 @@ void Shape::MoveExtraHandle(PointD delta, int part) {
 
 void Shape::MoveLabelBy(PointD delta, int index) {
   if (!layer || index < 0 || index >= static_cast<int>(labelOffset.size())) return;
-  const auto placed =
-      std::find_if(layout.labels.begin(), layout.labels.end(), [&](const PlacedLabel& l) { return l.index == index; });
-  if (placed != layout.labels.end()) {
-    const double scale = layout.drawing.scale();
+  const auto placed = std::find_if(on_screen.labels.begin(), on_screen.labels.end(),
+                                   [&](const PlacedLabel& l) { return l.index == index; });
+  if (placed != on_screen.labels.end()) {
+    const double scale = on_screen.drawing.scale();
     const QRectF seen(placed->rect.topLeft() / scale, placed->rect.size() / scale);
     if (!clamp_move(delta, {PointD{seen.left(), seen.top()}, PointD{seen.right(), seen.bottom()}},
                     layer->set.imageBounds()))
@@ -180,25 +180,25 @@ bool Shape::IsInsideRect(QRectF image) const {
 // ---- Clicks
 
 namespace {
-PointD to_view(PointD image, const Shape::Layout& layout) {
-  return {image.x * layout.drawing.scale(), image.y * layout.drawing.scale()};
+PointD to_view(PointD image, const Shape::Rendering& rendering) {
+  return {image.x * rendering.drawing.scale(), image.y * rendering.drawing.scale()};
 }
 }  // namespace
 
 bool Shape::HitTest(PointD image) const {
-  return layout.drawing.hit(to_view(image, layout)).has_value();
+  return on_screen.drawing.hit(to_view(image, on_screen)).has_value();
 }
 
 int Shape::HitTestExtraHandle(PointD image) const {
-  return layout.drawing.hit(to_view(image, layout), 0).value_or(-1);
+  return on_screen.drawing.hit(to_view(image, on_screen), 0).value_or(-1);
 }
 
 int Shape::HitTestLabel(PointD image) const {
-  const PointD p = to_view(image, layout);
-  for (const PlacedLabel& l : layout.labels) {
+  const PointD p = to_view(image, on_screen);
+  for (const PlacedLabel& l : on_screen.labels) {
     if (l.rect.contains(p.x, p.y)) return l.index;
   }
-  return layout.label_lines.hit(p).value_or(-1);
+  return on_screen.label_lines.hit(p).value_or(-1);
 }
 
 // ---- Drawing it point by point

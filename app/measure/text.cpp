@@ -85,7 +85,7 @@ class Text final : public Shape {
     d.fill(bBrush, logbrush);
     if (bPen || bBrush) d.box(a, b);
     const PointD p = d.to_view(a), q = d.to_view(b);
-    const double inset = std::max(kInset * d.look().pixel, std::round(logpen.width * d.scale()));
+    const double inset = std::max(kInset * d.sizes().pixel, std::round(logpen.width * d.scale()));
     const QRectF box = QRectF(QPointF(p.x, p.y), QPointF(q.x, q.y)).normalized().adjusted(inset, inset, -inset, -inset);
     static constexpr Qt::AlignmentFlag kAlign[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
     if (text_.isEmpty() || box.width() <= 0 || box.height() <= 0) return;
@@ -93,9 +93,9 @@ class Text final : public Shape {
     const int flags = kAlign[static_cast<int>(format_)] | Qt::AlignTop;
     QFont font = to_qfont(logfont_);
     const double height = std::abs(logfont_.height);
-    int size = d.look().letters(height);
+    int size = d.sizes().letters(height);
     // Letters too small for paper grow as far as the box has room.
-    if (const int own = d.look().letters(height, 1); own < size) {
+    if (const int own = d.sizes().letters(height, 1); own < size) {
       font.setPixelSize(size);
       const QSizeF needed = QFontMetricsF(font).boundingRect(box, flags, words).size();
       size = std::max(

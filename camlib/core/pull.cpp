@@ -91,7 +91,7 @@ static bool can_pull_raw(int depth, int bits) {
 
 HRESULT check_copy(const CameraImage& from, int bits, int pitch) {
   if (from.raw ? !can_pull_raw(from.depth, bits) : !can_pull(from.format, bits)) return E_INVALIDARG;
-  if (pitch == 0) return from.raw && from.width > from.told_width ? E_OUTOFMEMORY : S_OK;
+  if (pitch == 0) return from.raw && from.width > from.nominal_width ? E_OUTOFMEMORY : S_OK;
   return pitch > 0 && static_cast<size_t>(pitch) >= packed_row(from, bits) ? S_OK : E_OUTOFMEMORY;
 }
 

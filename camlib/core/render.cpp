@@ -54,7 +54,7 @@ CameraImage CameraStream::shape(Point32 size, Point32 sent, bool high_depth) con
   p.raw = settings.raw;
   p.format = helper_.format();
   p.depth = static_cast<uint8_t>(high_depth ? helper_.sensor_depth() : 8);
-  p.told_width = size.x;
+  p.nominal_width = size.x;
   p.width = p.raw ? sent.x : size.x;
   p.height = p.raw ? sent.y : size.y;
   if (!p.raw && helper_.IsRotated90()) std::swap(p.width, p.height);

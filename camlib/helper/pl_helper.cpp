@@ -104,14 +104,14 @@ void PLHlperBase::notify_exposure() {
 
 void PLHlperBase::SendExposure(uint32_t time) {
   platform::Lock guard(sensor_lock_);
-  if (const int times = longer_; times > 1)
+  if (const int times = exposure_factor_; times > 1)
     time = static_cast<uint32_t>(std::min<uint64_t>(uint64_t{time} * times, info_.exposure.maximum));
   sent_time_ = time;
   SetExposureTime(time);
 }
 
 void PLHlperBase::LengthenExposure(int times) {
-  if (longer_.exchange(times) != times) resend_exposure();
+  if (exposure_factor_.exchange(times) != times) resend_exposure();
 }
 
 void PLHlperBase::SendGain(uint16_t percent) {
@@ -161,7 +161,7 @@ void PLHlperBase::ApplyExposureAndGain() {
 
 void PLHlperBase::resend_exposure() {
   uint32_t time = 0;
-  if (succeeded(GetEffectiveExpoTime(&time)) && (longer_ > 1 || time != sent_time_)) SendExposure(time);
+  if (succeeded(GetEffectiveExpoTime(&time)) && (exposure_factor_ > 1 || time != sent_time_)) SendExposure(time);
 }
 
 HRESULT PLHlperBase::put_ExpoTime(uint32_t time) {

@@ -528,7 +528,7 @@ TEST(Stream, APauseOfTheNetworkInTheMiddleOfAPictureIsNotItsEnd) {
     close(peer);
   });
   const auto stream = open("http" + server.url.substr(4));
-  stream->set_window(0);
+  stream->set_reconnect_ms(0);
   Player player;
   EXPECT_EQ(player.start(*stream), S_OK);
   EXPECT_TRUE(player.ended.wait(60'000));
