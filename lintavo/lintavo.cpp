@@ -14,7 +14,7 @@ namespace {
 struct Table {
   platform::Mutex mutex;
   std::map<std::string, QString, std::less<>> texts GUARDED_BY(mutex);
-  std::map<std::string, std::string> places GUARDED_BY(mutex);  // of the English text of each key
+  std::map<std::string, std::string> places GUARDED_BY(mutex);  // by key: the places for values in its English text
   Table() {
     for (const lintavo::EnglishText& row : lintavo::english_texts()) {
       texts.emplace(row.key, QString::fromUtf8(row.text));
@@ -24,11 +24,11 @@ struct Table {
 };
 
 Table& table() {
-  static Table* const t = new Table;  // threads may still have something to say while the process ends
+  static Table* const t = new Table;  // never deleted: threads may still need texts while the process ends
   return *t;
 }
 
-// The errors of the system that users meet with files.
+// Returns the text for an errno that users meet with files.
 std::string errno_text(int code) {
   constexpr std::pair<int, const char*> kKeys[] = {
       {ENOSPC, "ids_errno_nospace"},  {EDQUOT, "ids_errno_quota"},     {EACCES, "ids_errno_access"},
@@ -88,7 +88,7 @@ QString lintavo_load(const QString& path) {
         if (english == t.places.end()) {
           refuse("is the key of no text");
         } else if (english->second != text.places) {
-          // A caller fills the places of the English text; others would stay empty or take a wrong value.
+          // The caller fills in the values of the English text; other places would stay empty or get a wrong value.
           return refuse("has other places for values than the English text");
         }
         t.texts.insert_or_assign(text.key, shown);
@@ -141,7 +141,8 @@ QString fill(const QString& format, std::initializer_list<Value> values) {
       const double number = is_real                              ? std::get<double>(v)
                             : std::holds_alternative<int64_t>(v) ? static_cast<double>(std::get<int64_t>(v))
                                                                  : static_cast<double>(std::get<uint64_t>(v));
-      char digits[400];  // the longest double has 309 before the point; rounds as printf does, which QString does not
+      // The longest double has 309 digits before the point; std::to_chars rounds as printf does, and QString doesn't.
+      char digits[400];
       const auto end = std::to_chars(digits, digits + sizeof digits, number, std::chars_format::fixed,
                                      place.decimals < 0 ? 6 : place.decimals);
       shown = QString::fromLatin1(digits, end.ptr - digits);

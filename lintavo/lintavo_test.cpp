@@ -43,7 +43,7 @@ TEST(Lintavo, FormatText) {
       {format_text("%.2f %.0f %f", 1.005f, 2.5, 3), "1.00 2 3.000000"},
       {format_text("%04x %X", 0xabcu, uint16_t{255}), "0abc FF"},
       {format_text("100 % %%"), "100 % %"},
-      {format_text("%s%s", QString("%d"), std::string("%n")), "%d%n"},  // values are never formats
+      {format_text("%s%s", QString("%d"), std::string("%n")), "%d%n"},  // a value is never read as a format
       {format_text("%s and %d", "one"), "one and %d"},
       {format_text("%d %s %d", "text", 5, 1.5), "text 5 1.5"},
       {format_text("%n %lu", 5), "%n %lu"},
@@ -64,7 +64,7 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_EQ(lintavo_string(QString("ids_language_wrong")), "%s: %s");
   EXPECT_THAT(lintavo_dialog("IDD_OPENURL"),
               ElementsAre(testing::Pair("", "Titel"), testing::Pair("url", QString::fromUtf8("zw\xC3\xB6lf"))));
-  // Each of these would show something else than its writer meant.
+  // Each of these lines would show something else than its writer meant.
   const std::string wrong = load(
       "ids_language_wrong = %s von %d\nIDD_OPENURL = Neu\nids_cancel = Abbr\xFC"
       "chen\nids_menu_file = Datei\n");
@@ -78,7 +78,7 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_NE(lintavo_load(QString::fromStdString(path)), "");
 }
 
-// The build's tool on a small tree: what it joins and what it refuses.
+// Runs the build's tool join_texts on a small tree of folders.
 TEST(JoinTexts, RefusesWhatWouldBeMissed) {
   namespace fs = std::filesystem;
   const fs::path root = testing::TempDir() + "join_texts_test." + std::to_string(getpid()),

@@ -44,7 +44,7 @@ Place next_place(std::string_view text, size_t from) {
     if (i >= text.size() || !letter(text[i])) {
       const bool printf_only =
           i < text.size() && (text[i] == '*' || (text[i] == '-' && i + 1 < text.size() && digit(text[i + 1])));
-      if (!printf_only) {  // "100 % of it", "up to 50%."
+      if (!printf_only) {  // a percent sign in plain text, such as "100 % of it" or "up to 50%."
         i = start - 1;
         continue;
       }
@@ -97,7 +97,7 @@ std::vector<std::string> parse_texts(std::string_view file, const std::function<
       continue;
     }
     Text text{number, std::string(key), {}, {}};
-    std::string to_fill;  // the text without its \%
+    std::string to_fill;  // the text without \%
     bool good = true;
     for (size_t i = 0; i < raw.size(); ++i) {
       char c = raw[i];

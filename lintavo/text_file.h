@@ -20,16 +20,19 @@ namespace lintavo {
 struct Text {
   int line = 0;
   std::string key, text;
-  std::string places;  // kinds of its places in order: "sd"; '?' for one that nobody can fill
+  // The kinds of its places for values, in order, such as "sd"; '?' stands for a place that no value can fill.
+  std::string places;
 };
 
-// Calls each(text) in the order of the file; returns what is wrong with it, "line 3: no '='", and goes on behind it.
+// Calls each(text) for the texts of a file, in order. Returns a line for each error, such as "line 3: no '='", and
+// continues with the next line.
 std::vector<std::string> parse_texts(std::string_view file, const std::function<void(Text)>& each);
 
 // A place for a value, or a doubled percent sign.
 struct Place {
-  size_t first = 0, last = 0;  // its characters in the text: first to last - 1
-  char kind = 0;               // s d u x X f, % for a doubled one, ? for a wrong one, 0: none left
+  size_t first = 0, last = 0;  // the place is the characters first to last - 1 of the text
+  // S, d, u, x, X or f; % for a doubled percent sign, ? for an invalid place, 0 if there are no more places.
+  char kind = 0;
   bool zeros = false;
   int width = 0, decimals = -1;
 };

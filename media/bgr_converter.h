@@ -1,4 +1,4 @@
-// From a decoded picture to 24 bits: blue, green, red.
+// Converts decoded pictures to 24 bits: blue, green, red.
 #pragma once
 #include <algorithm>
 #include <cstddef>
@@ -9,7 +9,7 @@
 
 namespace media {
 
-// Keeps what the next picture of the same kind needs again.
+// An object of this class keeps what it has prepared, for the next picture of the same kind.
 class BgrConverter {
  public:
   enum Quality {
@@ -18,13 +18,13 @@ class BgrConverter {
   };
   explicit BgrConverter(Quality quality) : quality_(quality) {}
 
-  // Bytes that kFast needs in a row: with less it leaves the last columns unwritten, or writes into the next row. So
-  // does kFine if the pitch is negative.
+  // Returns how many bytes kFast needs for a row. With less room kFast leaves the last columns unwritten, or writes
+  // into the next row; so does kFine if the pitch is negative.
   static constexpr ptrdiff_t room(int width) { return (ptrdiff_t{width} + 15) / 16 * 48; }
 
-  // Row y of the picture, counted from its top, is written at to + y * pitch; the pitch may be negative. Matrix and
-  // range of the colours are those that the picture is marked with. Calls rows_ready(first, end) for each band of rows
-  // while it is in the processor's cache. False: a format without a conversion.
+  // Converts a picture. Row y, counted from the top, is written at to + y * pitch; the pitch may be negative. The
+  // picture itself names its colour matrix and the range of its values. Calls rows_ready(first, end) for each band of
+  // rows while the band is in the processor's cache. Returns false if the format can't be converted.
   template <class F>
   bool convert(const AVFrame& picture, uint8_t* to, ptrdiff_t pitch, F&& rows_ready) {
     const int band = prepare(picture, {picture.width, picture.height});
@@ -40,7 +40,7 @@ class BgrConverter {
   bool convert(const AVFrame& picture, uint8_t* to, ptrdiff_t pitch) {
     return convert(picture, to, pitch, [](int, int) {});
   }
-  // In another size.
+  // Converts the picture to another size.
   bool convert(const AVFrame& picture, Point32 size, uint8_t* to, ptrdiff_t pitch) {
     return prepare(picture, size) && convert_band(picture, 0, picture.height, to, pitch) == size.y;
   }
@@ -48,14 +48,16 @@ class BgrConverter {
  private:
   struct Kind {
     int width = 0, height = 0;
-    Point32 size;  // of the result
+    Point32 size;  // the size of the converted picture
     AVPixelFormat format = AV_PIX_FMT_NONE;
     AVColorSpace matrix = AVCOL_SPC_UNSPECIFIED;
     AVColorRange range = AVCOL_RANGE_UNSPECIFIED;
     bool operator==(const Kind&) const = default;
   };
-  int prepare(const AVFrame& picture, Point32 size);  // rows in a band; 0: there is no conversion
-  int convert_band(const AVFrame& picture, int y, int rows, uint8_t* to, ptrdiff_t pitch);  // rows written
+  // Returns how many rows a band has, or 0 if the format can't be converted.
+  int prepare(const AVFrame& picture, Point32 size);
+  // Returns how many rows were written.
+  int convert_band(const AVFrame& picture, int y, int rows, uint8_t* to, ptrdiff_t pitch);
 
   const Quality quality_;
   Kind kind_;

@@ -19,7 +19,7 @@ bool unpack_bzip2_into(std::span<const uint8_t> packed, std::span<uint8_t> out) 
       taken += n;
     }
     if (made == out.size()) {
-      // Full. The end of the stream may still be to come, without another byte of data.
+      // The output is full. The end mark of the stream may still follow, which gives no further byte of data.
       char more;
       s.next_out = &more;
       s.avail_out = 1;
@@ -34,7 +34,7 @@ bool unpack_bzip2_into(std::span<const uint8_t> packed, std::span<uint8_t> out) 
     const unsigned before = s.avail_in;
     code = BZ2_bzDecompress(&s);
     made += chunk - s.avail_out;
-    if (code == BZ_OK && s.avail_out == chunk && s.avail_in == before) break;  // ends early
+    if (code == BZ_OK && s.avail_out == chunk && s.avail_in == before) break;  // the stream ends too early
     if (code == BZ_OK && s.avail_in == 0 && taken == packed.size() && s.avail_out > 0) break;
   }
   const bool whole = code == BZ_STREAM_END && s.avail_in == 0 && taken == packed.size();

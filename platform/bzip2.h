@@ -1,4 +1,4 @@
-// bzip2 streams, packed here and unpacked from outside.
+// Packs data as bzip2 streams, and unpacks such streams from outside.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -7,7 +7,7 @@ namespace platform {
 
 class CancelScope {
  public:
-  explicit CancelScope(const std::atomic<bool>* flag);  // null: work that goes on whatever happens
+  explicit CancelScope(const std::atomic<bool>* flag);  // if flag is null, nothing can cancel the work
   ~CancelScope();
   CancelScope(const CancelScope&) = delete;
   CancelScope& operator=(const CancelScope&) = delete;
@@ -16,7 +16,7 @@ class CancelScope {
   const std::atomic<bool>* outer_;
 };
 
-const std::atomic<bool>* cancel_flag();  // of the innermost scope, or null
-bool cancelled();                        // for long loops to ask, about once a row
+const std::atomic<bool>* cancel_flag();  // returns the flag of the innermost scope, or null
+bool cancelled();                        // long loops call this about once a row
 
 }  // namespace platform

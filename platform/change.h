@@ -4,13 +4,13 @@
 
 #include "platform/packed_dib.h"
 
-// Unless it is Done, the image is as before.
+// If a function returns anything but Done, the image is as before.
 enum class [[nodiscard]] Result{
     Done,
     Unchanged,  // there was nothing to do
     NoMemory,
-    Failed,   // not with this image or these values
-    Stopped,  // called off
+    Failed,   // the function can't change this image, or not with these values
+    Stopped,  // the work was cancelled
 };
 constexpr bool succeeded(Result result) {
   return result == Result::Done || result == Result::Unchanged;

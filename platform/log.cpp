@@ -28,7 +28,8 @@ void log_line(int at, std::string_view line) {
   if (at > log_level()) return;
   std::string text(line);
   if (text.empty() || text.back() != '\n') text += '\n';
-  [[maybe_unused]] const auto n = write(2, text.data(), text.size());  // in one piece, also from several threads
+  // a single call, so that lines of several threads don't mix
+  [[maybe_unused]] const auto n = write(2, text.data(), text.size());
 }
 
 }  // namespace platform

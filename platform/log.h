@@ -5,8 +5,8 @@
 
 namespace platform {
 
-int log_level();                                  // 0: nothing
+int log_level();                                  // at level 0 nothing is logged
 void set_log_level(int level);                    // for tests
-void log_line(int level, std::string_view line);  // "zentrix: ..."; written when level <= log_level()
+void log_line(int level, std::string_view line);  // writes a line such as "zentrix: ..." if level <= log_level()
 
 }  // namespace platform

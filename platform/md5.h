@@ -1,4 +1,4 @@
-// RFC 1321, as digests of small files and cache names use it. Not for secrets.
+// MD5 (RFC 1321) for digests of small files and for cache names. Not for secrets.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -23,6 +23,6 @@ class Md5 {
 };
 
 Md5Digest md5(std::span<const uint8_t>);
-std::string hex(std::span<const uint8_t>);  // small letters
+std::string hex(std::span<const uint8_t>);  // returns the digits in small letters
 
 }  // namespace platform

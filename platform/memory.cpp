@@ -20,7 +20,8 @@ uint64_t memory_available() {
     }
     fclose(f);
   }
-  return kilobytes ? kilobytes * 1024 : UINT64_MAX;  // unknown: let the allocation decide
+  // if the value is unknown, the allocation itself must show whether there is room
+  return kilobytes ? kilobytes * 1024 : UINT64_MAX;
 }
 
 void BigBlockFree::operator()(uint8_t* p) const noexcept {

@@ -36,7 +36,7 @@ struct Table {
 };
 
 Table& table() {
-  static Table* const t = new Table;  // outlives every thread that still posts while the process ends
+  static Table* const t = new Table;  // never deleted: threads may still post while the process ends
   return *t;
 }
 

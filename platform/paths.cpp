@@ -22,7 +22,7 @@ void set_data_names(std::string company, std::string application) {
 }
 
 std::string executable_path() {
-  // Asked once: when an update replaces the running program, the link ends in " (deleted)".
+  // The path is read only once: when an update replaces the running program, the link ends in " (deleted)".
   static const std::string path = [] {
     std::error_code error;
     return std::filesystem::read_symlink("/proc/self/exe", error).string();
@@ -68,7 +68,7 @@ std::string safe_file_name(std::string_view text) {
   }
   if (out.size() > 200) {
     size_t end = 200;
-    while (end > 0 && (static_cast<unsigned char>(out[end]) & 0xC0) == 0x80) --end;  // not inside a character
+    while (end > 0 && (static_cast<unsigned char>(out[end]) & 0xC0) == 0x80) --end;  // don't cut inside a character
     out.resize(end);
   }
   if (out == "." || out == "..") out.assign(out.size(), '_');

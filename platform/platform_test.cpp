@@ -37,7 +37,7 @@ TEST(Math, RoundsHalvesAwayFromZeroAndSaturates) {
   EXPECT_EQ(mul_div(INT32_MAX, 2, 1), -1);
   EXPECT_EQ(mul_div(1, 1, 0), -1);
   EXPECT_EQ(round_int(2.5), 3);
-  EXPECT_EQ(round_int(-2.4), -1);  // truncated towards zero
+  EXPECT_EQ(round_int(-2.4), -1);  // truncates towards zero
   EXPECT_EQ(round_int(1e300), INT32_MAX);
   EXPECT_EQ(round_int(-1e300), INT32_MIN);
   EXPECT_EQ(round_int(NAN), 0);
@@ -52,7 +52,7 @@ TEST(Messages, KeepOrderReplaceFramesAndFreeWhatNobodyTakes) {
   EXPECT_TRUE(post_message(window, 1));
   EXPECT_TRUE(post_latest(window, 2, 10));
   EXPECT_TRUE(post_call(window, [&] { order += "call "; }));
-  EXPECT_TRUE(post_latest(window, 2, 11));  // takes the place of the first
+  EXPECT_TRUE(post_latest(window, 2, 11));  // replaces the first message
   EXPECT_TRUE(post_message(window, 3, 0, 0, std::move(held)));
   EXPECT_EQ(wakes, 4);
   Message m;
@@ -90,7 +90,7 @@ TEST(Messages, ManyThreadsWhileTheWindowGoes) {
     remove_window(window);
     const int now = wakes;
     threads.clear();
-    EXPECT_EQ(wakes, now);  // no wake after the window went
+    EXPECT_EQ(wakes, now);  // no wake runs after the window is gone
   }
 }
 
@@ -105,13 +105,13 @@ TEST(Settings, KeepTypesAndIgnoreCase) {
   EXPECT_EQ(key.binary("blob"), (std::vector<uint8_t>{0, 1, 2}));
   EXPECT_FALSE(key.text("Number"));
   EXPECT_FALSE(key.dword("Text"));
-  key.put_text("Number", "12");  // the type changes with the value
+  key.put_text("Number", "12");  // a value may change its type
   EXPECT_FALSE(key.dword("Number"));
   key.remove("Blob");
   EXPECT_FALSE(key.binary("Blob"));
 }
 
-// In a process of its own: the store opens once.
+// Runs in a process of its own, since the settings file is opened only once.
 TEST(Settings, AFileThatCannotBeMadeKeepsItsNameAndReportsEveryWrite) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto holds = [] {
@@ -124,7 +124,7 @@ TEST(Settings, AFileThatCannotBeMadeKeepsItsNameAndReportsEveryWrite) {
   EXPECT_EXIT(_Exit(holds() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-// A start while the disk is full.
+// A program that starts while the disk is full must not lose the settings.
 TEST(Settings, AStartOnAFullDiskKeepsThem) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto keeps = [] {
@@ -139,7 +139,7 @@ TEST(Settings, AStartOnAFullDiskKeepsThem) {
       sqlite3_exec(db, sql.c_str(), add, &count, nullptr);
       return count;
     };
-    if (fork() == 0) {  // a session that ends without closing the file
+    if (fork() == 0) {  // a program that ends without closing the file
       rows(
           "CREATE TABLE settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
           " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Number', 7)");
@@ -215,7 +215,7 @@ TEST(Bytes, StopAtTheEndAndKeepTheOrder) {
   EXPECT_EQ(in.f64(), -2.5);
   EXPECT_EQ(in.text16(SIZE_MAX), u"");
   EXPECT_FALSE(in.ok());
-  EXPECT_EQ(in.u8(), 0);  // stays so, though bytes are left
+  EXPECT_EQ(in.u8(), 0);  // ByteReader returns only zeros after an error, though bytes are left
 }
 
 TEST(Text, ConvertsAndParses) {
@@ -244,14 +244,14 @@ TEST(Files, AreReplacedWholeOrNotAtAll) {
   EXPECT_FALSE(write_file(folder.string(), as_bytes("x"), &error));
   EXPECT_FALSE(write_file((folder / "none" / "a").string(), as_bytes("x"), &error));
   EXPECT_FALSE(read_file("/dev/zero", 100, &error));
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // nothing left beside
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // no temporary file is left in the folder
   fs::remove_all(folder);
   EXPECT_EQ(safe_file_name("../a\\b\n"), ".._a_b_");
   EXPECT_EQ(safe_file_name(".."), "__");
   EXPECT_EQ(portable_file_name("Zelle: a?/\"b\""), "Zelle_ a___b_");
 }
 
-// The system's user may write everywhere, unless he lays that down.
+// Takes the right to write everywhere from the superuser, as long as this object lives.
 struct WithoutOverride {
   WithoutOverride() { change(0); }
   ~WithoutOverride() { change(1u << CAP_DAC_OVERRIDE); }
@@ -264,7 +264,7 @@ struct WithoutOverride {
   }
 };
 
-// A folder that belongs to somebody else, say: no file can be made beside.
+// The folder belongs to somebody else, for example, so no new file can be made there.
 TEST(Files, AFileThatMayBeWrittenStaysTheSameWhereItsFolderIsClosed) {
   const std::string folder = testing::TempDir() + "platform_closed." + std::to_string(getpid()), file = folder + "/a";
   mkdir(folder.c_str(), 0700);
@@ -398,7 +398,7 @@ TEST(PackedDib, IsAValue) {
   EXPECT_EQ(b.view().row(2)[0], 0x34);
   b = PackedDib();
   a.set_resolution({100, 200});
-  EXPECT_EQ(a.view().rows, place);  // the only owner writes in place
+  EXPECT_EQ(a.view().rows, place);  // an image that shares its memory with no copy is changed in place
   EXPECT_EQ(a.resolution(), (Point32{100, 200}));
   for (const auto& [w, h, bits] : {std::tuple{0, 1, 8}, {1, -1, 8}, {1, 1, 16}, {INT32_MAX, INT32_MAX, 24}}) {
     EXPECT_FALSE(PackedDib::create(w, h, bits));
@@ -409,7 +409,7 @@ TEST(PackedDib, IsAValue) {
 }
 
 TEST(PackedDib, ImportsForeignBlocks) {
-  ByteWriter top_down;  // 2 x 2 pixels, 32 bits, first row on top
+  ByteWriter top_down;  // 2 x 2 pixels of 32 bits, top row first
   top_down.bytes({});
   for (const int v : {40, 2, -2}) top_down.i32(v);
   top_down.u16(1), top_down.u16(32);
@@ -433,7 +433,8 @@ TEST(PackedDib, ImportsForeignBlocks) {
       seed = seed * 1664525 + 1013904223;
       changed[(seed >> 8) % 48] = static_cast<uint8_t>(seed >> 24);
     }
-    PackedDib::import(changed);  // refused or a valid image: the sanitizer looks on
+    // The result is null or a valid image, and the address sanitizer finds any wrong access.
+    PackedDib::import(changed);
   }
 }
 

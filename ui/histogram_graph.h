@@ -7,12 +7,14 @@
 
 namespace ui {
 
-// The owner of the levels. Arrays go by channel: 0 blue, 1 green, 2 red, 3 grey; values 0..255.
+// The owner of the levels. Arrays have an element for each channel: 0 blue, 1 green, 2 red, 3 grey. Values are 0 to
+// 255.
 class IHistogramGraph {
  public:
   virtual ~IHistogramGraph() = default;
-  virtual int GetLevelRange(uint16_t low[4], uint16_t high[4]) = 0;              // 0: there are none now
-  virtual int SetLevelRange(const uint16_t low[4], const uint16_t high[4]) = 0;  // after a drag; 0: failed
+  virtual int GetLevelRange(uint16_t low[4], uint16_t high[4]) = 0;  // returns 0 if there are no levels now
+  // Called after a drag; returns 0 if that has failed.
+  virtual int SetLevelRange(const uint16_t low[4], const uint16_t high[4]) = 0;
 };
 
 class CHistogramGraph : public QWidget {
@@ -20,14 +22,15 @@ class CHistogramGraph : public QWidget {
  public:
   explicit CHistogramGraph(IHistogramGraph* owner, QWidget* parent = nullptr);  // the owner outlives the graph
 
-  // Set these, then update().
-  int channel = 4;        // as above; 4: all three colours
-  bool mono = false;      // a grey picture: only channel 3 has markers to drag; else all but channel 3
-  bool enabled = false;   // there is data: curves and markers are drawn and react
-  bool show_all = false;  // the three colour curves, also while one channel is chosen
-  bool linear = true;     // or logarithmic
+  // Call update() after you have changed these members.
+  int channel = 4;        // as in IHistogramGraph; 4 stands for all three colours
+  bool mono = false;      // in a grey picture only channel 3 has markers to drag, in a colour picture all but channel 3
+  bool enabled = false;   // whether there is data: only then curves and markers are drawn and can be dragged
+  bool show_all = false;  // shows the three colour curves also while one channel is chosen
+  bool linear = true;     // whether the curves are linear or logarithmic
 
-  void SetHistogram(const float source[1024]);  // grey, red, green, blue, 256 bins each; repaints
+  // Takes grey, red, green and blue, 256 bins each, and repaints the graph.
+  void SetHistogram(const float source[1024]);
 
   QSize sizeHint() const override { return {256, 120}; }
   QSize minimumSizeHint() const override { return {64, 48}; }

@@ -3,5 +3,5 @@
 #include <QIcon>
 
 namespace ui {
-QIcon icon(const char* name);  // a null icon for an unknown name
+QIcon icon(const char* name);  // returns a null icon if there is none with this name
 }

@@ -13,14 +13,15 @@ class MessageTarget::Receiver : public QObject {
  public:
   explicit Receiver(MessageTarget& target) : target_(target) {}
 
-  void wake() {  // any thread
+  void wake() {  // may be called from any thread
     if (!signalled_.exchange(true)) QCoreApplication::postEvent(this, new QEvent(QEvent::User));
   }
 
   bool event(QEvent* event) override {
     if (event->type() == QEvent::User) {
       signalled_ = false;
-      // Not answered here: posted events are served before painting and timers, a message in each would starve them.
+      // The message isn't handled here: Qt serves posted events before painting and timers, which a message in each
+      // event would hold up for ever.
       if (!timer_.isActive()) timer_.start(0, this);
       return true;
     }
@@ -32,15 +33,15 @@ class MessageTarget::Receiver : public QObject {
   }
 
  private:
-  // The timer runs on during the message, which may open a dialog with an event loop of its own, and stops in the first
-  // turn that finds nothing.
+  // The timer runs on while a message is handled, since that may open a dialog with an event loop of its own. The timer
+  // stops at the first turn that finds no message.
   void turn() {
     const QPointer<Receiver> alive(this);
     timer_.start(0, this);
     platform::Message message;
     if (platform::next_message(target_.window_id(), message) == 0) {
       timer_.stop();
-    } else if (alive && message.number != 0) {  // 0: a call, which has run already
+    } else if (alive && message.number != 0) {  // number 0 stands for a call, which next_message has run already
       target_.on_message(message);
     }
   }

@@ -1,4 +1,4 @@
-// Dialogs that survive the end of their parent.
+// Modal dialogs whose parent may be deleted while they are open.
 #pragma once
 #include <QDialog>
 #include <QPointer>
@@ -6,11 +6,8 @@
 
 namespace ui {
 
-// One modal run of a dialog. Its parent may close meanwhile (a lost camera closes its window) and takes the dialog
-// along: run() then returns Rejected, and get() null. A dialog on the stack would be freed twice.
-//
-//   ui::Modal<Gamma> dialog(view, 1.0);
-//   if (dialog.run() == QDialog::Accepted) use(dialog->gamma());
+// One modal run of a dialog. The dialog's parent may be closed meanwhile (a lost camera closes its window), which
+// deletes the dialog, too: run() then returns Rejected, and get() null. A dialog on the stack would be freed twice.
 template <class D>
 class Modal {
  public:

@@ -34,7 +34,7 @@ struct Page : ui::SheetPage {
   int next = -1, buttons = 0;
 };
 
-// Runs the sheet and does the steps inside its event loop.
+// Runs the sheet, and the steps inside the sheet's event loop.
 int run(PageSheet& sheet, const std::function<void()>& steps, int first = 0) {
   QTimer::singleShot(0, &sheet, [&] {
     steps();
@@ -126,7 +126,7 @@ TEST(PageSheet, WizardFollowsItsPages) {
   PageSheet sheet("title", PageSheet::Wizard);
   Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
   for (Page* page : {a, b, c}) sheet.add("page", page);
-  a->next = 2;  // past b
+  a->next = 2;  // skips page b
   a->buttons = 0;
   const auto enabled = [&] {
     std::string out;
@@ -135,9 +135,9 @@ TEST(PageSheet, WizardFollowsItsPages) {
   };
   const int result = run(sheet, [&] {
     EXPECT_EQ(enabled(), "010");
-    sheet.set_buttons(0);  // too few images chosen
+    sheet.set_buttons(0);  // too few images are chosen
     EXPECT_EQ(enabled(), "000");
-    sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // nothing lies behind the first page
+    sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // there is no page before the first one
     EXPECT_EQ(enabled(), "010");
     sheet.findChild<QPushButton*>("next")->setFocus();
     press(sheet, "next");

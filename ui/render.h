@@ -15,12 +15,13 @@ namespace ui {
 // in the painter's coordinates). Above 100 % each pixel is a sharp block; below, every view pixel shows the image pixel
 // that lies under it. Costs as much as the area, not as the image. Raw frames and null images paint nothing.
 void render(QPainter&, const PackedDib&, QPoint origin, int num, int den, const QRect& area);
-void render(QPainter&, const DibView&, QPoint origin, int num, int den, const QRect& area);  // not of a raw frame
+void render(QPainter&, const DibView&, QPoint origin, int num, int den, const QRect& area);  // takes no raw frame
 
-// Null without an image or memory. An 8-bit grey image stays one, all others get 32 bits.
+// Returns null without an image or memory. An 8-bit grey image keeps its 8 bits, all others get 32 bits.
 QImage to_qimage(const PackedDib&);
-QImage to_qimage(const DibView&);  // not of a raw frame
-// 8 bits for an 8-bit grey image, else 24 bits; transparent parts become white. Null without an image or memory.
+QImage to_qimage(const DibView&);  // takes no raw frame
+// Returns an image of 8 bits for an 8-bit grey image, else of 24 bits; transparent parts become white. Returns null
+// without an image or memory.
 PackedDib from_qimage(const QImage&);
 
 }  // namespace ui

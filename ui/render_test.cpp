@@ -7,7 +7,7 @@
 
 using testing::ElementsAre;
 
-// render() against the plain rule: view pixel (x, y) shows image pixel floor((x - origin) * den / num).
+// Compares render() with the plain rule: view pixel (x, y) shows image pixel floor((x - origin) * den / num).
 TEST(Render, ShowsThePixelUnderEachViewPixel) {
   constexpr int kWidth = 37, kHeight = 23;
   const struct {
@@ -30,7 +30,7 @@ TEST(Render, ShowsThePixelUnderEachViewPixel) {
       EXPECT_EQ(whole.pixel(0, 0), qRgb(top_left[2], top_left[1], top_left[0]));
     }
     for (const auto& row : rows) {
-      for (const int shift : {0, 9}) {  // a widget's painter may be moved
+      for (const int shift : {0, 9}) {  // the painter of a widget may have its origin elsewhere
         QImage screen(60, 50, QImage::Format_RGB32), want(60, 50, QImage::Format_RGB32);
         screen.fill(Qt::magenta);
         want.fill(Qt::magenta);
@@ -97,7 +97,7 @@ TEST(Render, ToAndFromQt) {
     for (int x = 0; x < 5; ++x) grey.scanLine(y)[x] = static_cast<uchar>(y * 50 + x);
   const PackedDib dib = ui::from_qimage(grey);
   EXPECT_EQ(dib.bits(), 8);
-  EXPECT_EQ(dib.view().row(0)[1], 101);  // the bottom row comes first
+  EXPECT_EQ(dib.view().row(0)[1], 101);  // the bottom row is stored first
   EXPECT_EQ(ui::to_qimage(dib), grey);
 
   QImage seen(2, 1, QImage::Format_ARGB32);

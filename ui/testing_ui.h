@@ -1,11 +1,11 @@
-// For tests: the controls of a window, by name.
+// For tests: finds the controls of a window by their names.
 #pragma once
 #include <QString>
 #include <QWidget>
 
 namespace ui {
 
-// Never null: a name that the window lacks, or a control of another class, ends the test program with a line.
+// Never returns null: if the window has no control with this name and class, prints a line and ends the test program.
 template <class W = QWidget>
 W* control(const QWidget& window, const QString& name) {
   for (QWidget* const child : window.findChildren<QWidget*>(name)) {

@@ -1,4 +1,4 @@
-// The wait cursor over the whole program while one exists; they may be nested.
+// Shows the wait cursor over the whole program as long as an object of this class exists. Objects may be nested.
 #pragma once
 #include <QCursor>
 #include <QGuiApplication>

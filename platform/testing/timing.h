@@ -1,4 +1,4 @@
-// How long a call takes, for benchmarks. Milliseconds by the clock on the wall.
+// Measures how long a call takes, for benchmarks: in milliseconds of real time.
 #pragma once
 #include <algorithm>
 #include <chrono>

@@ -1,4 +1,4 @@
-// Waiting for what other threads or the event loop do, for tests. The limit only ends a test that hangs.
+// Functions for tests that wait for other threads or for the event loop. The time limit only ends a test that hangs.
 #pragma once
 #include "platform/clock.h"
 #ifdef QT_CORE_LIB
@@ -6,7 +6,7 @@
 #include <QEvent>
 #endif
 
-// Whether the condition came true. Events are handled meanwhile.
+// Returns whether the condition became true. Handles events while it waits.
 template <class Condition>
 bool eventually(Condition&& condition) {
   for (const uint64_t end = platform::tick_ms() + 60'000; platform::tick_ms() < end; platform::pause_ms(1)) {
@@ -19,7 +19,7 @@ bool eventually(Condition&& condition) {
 }
 
 #ifdef QT_CORE_LIB
-// All that waits now is handled, what was to be deleted later is gone.
+// Handles all events that wait now, and deletes the objects that wait for their deletion.
 inline void settle() {
   for (int i = 0; i < 50; ++i) QCoreApplication::processEvents();
   QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
