@@ -10,7 +10,8 @@ namespace measure {
 namespace {
 
 const char* const kFormat = "application/x-ortelan-shapes";
-constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";  // stands before the shapes, with its zero
+// Written before the shapes, with its terminating zero.
+constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";
 constexpr int kVersion = 6;
 
 }  // namespace

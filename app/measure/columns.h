@@ -1,4 +1,4 @@
-// The one table of columns: of the measurement list, of reports, workbooks and printed tables.
+// The columns of measured values, in a single table for the measurement list, reports, workbooks and printed tables.
 #pragma once
 #include <variant>
 
@@ -14,7 +14,7 @@ struct ColumnRow {
 
   ColumnType type;
   const char* title;
-  int width;  // in the list, until the user chooses another
+  int width;  // width in the list, until the user chooses another
   Unit unit;
   std::variant<Text, Place, Numbers> value;
 };
