@@ -1,4 +1,4 @@
-// Dragging one of 2,000 shapes over a 20-megapixel image: one mouse move with all that it makes the view paint, against
+// Drags one of 2,000 shapes over a 20-megapixel image. Compares one mouse move, with all painting that it causes, with
 // painting the whole view.
 #include <QApplication>
 #include <QTest>

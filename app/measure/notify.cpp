@@ -13,7 +13,8 @@ namespace {
 
 CLayerSet* g_active_layer_set = nullptr;
 
-// Shows the properties pane as soon as the mouse is free and the shape complete: a pane that opens moves the picture.
+// Shows the properties pane as soon as no mouse button is held and the shape is complete: a pane that opens moves the
+// picture.
 void show_properties() {
   static bool waiting = false;
   if (waiting) return;
@@ -25,7 +26,7 @@ void show_properties() {
   });
 }
 
-// Tells the rest of the program.
+// Tells the rest of the program about a change of the measurements.
 void tell_program(LayerNotifyCode code) {
   if (!has_shell()) return;
   if ((code == LN_SHAPES_ADDED || code == LN_SELECTION_NONEMPTY) && kAutoPane.read()) show_properties();

@@ -9,20 +9,20 @@
 
 namespace measure {
 
-// Numbers that shapes, properties pane and options page share.
+// The properties of shapes. Shapes, properties pane and options page share these numbers.
 enum PropertyItem {
   kItemNone = -1,
-  kItemSize = 0,  // of a point
+  kItemSize = 0,  // the size of a point's cross
   kItemLineWidth = 1,
   kItemLineColour = 2,
   kItemLineStyle = 3,
   kItemFill = 4,
   kItemFillColour = 5,
-  kItemArrow1 = 6,  // LineEnd
+  kItemArrow1 = 6,  // a LineEnd
   kItemArrow2 = 7,
   kItemFont = 8,
   kItemTextColour = 9,
-  kItemTextAlign = 10,  // TextAlign
+  kItemTextAlign = 10,  // a TextAlign
   kItemFrame = 11,
   kItemSecondPen = 12,
   kItemSecondWidth = 13,
@@ -34,18 +34,18 @@ enum PropertyItem {
   kItemLength = 19,  // edited by Shape::EditProperties
   kItemBackground = 20,
   kItemTransparent = 21,
-  kItemFontWeight = 22,  // LabelWeight
+  kItemFontWeight = 22,  // a LabelWeight
   kItemName = 23,
-  kItemArrow = 24,   // of an arrow: LineEnd, counted from kEndOpen
-  kItemArrows = 25,  // of a dimension line: LineEnd up to kEndSolid
+  kItemArrow = 24,   // the LineEnd of an arrow, counted from kEndOpen
+  kItemArrows = 25,  // the LineEnd of a dimension line, up to kEndSolid
 };
 
 struct AppearanceRow {
   PropertyItem id = kItemNone;
   std::variant<int, QString, LogFont> value;  // numbers, flags, choices and colours (ColorRef) are int
-  int lo = 0, hi = 0;                         // of numbers and choices
-  ColorRef automatic = 0;                     // of colours
-  ShapeKind shapeKind = kKindNone;            // of the label kind: see allowed_label_kinds
+  int lo = 0, hi = 0;                         // limits of numbers and choices
+  ColorRef automatic = 0;                     // the automatic colour, for colours
+  ShapeKind shapeKind = kKindNone;            // for the kind of label: see allowed_label_kinds
 
   int number() const { return std::get<int>(value); }
   ColorRef colour() const { return static_cast<ColorRef>(std::get<int>(value)); }
@@ -56,8 +56,8 @@ enum class Axis { X, Y };
 // Editable points, in image pixels.
 struct CoordinateRow {
   QString label;               // may be empty
-  std::vector<PointD> points;  // one, unless `list`
-  bool list = false;           // all vertices of a polygon
+  std::vector<PointD> points;  // a single point, unless `list` is set
+  bool list = false;           // `points` has all vertices of a polygon
 };
 
 struct CalcRow {
@@ -67,11 +67,11 @@ struct CalcRow {
 struct PropertyRows {
   std::vector<AppearanceRow> appearance;
   std::vector<CoordinateRow> coordinates;
-  std::vector<CalcRow> calculation;  // not editable
+  std::vector<CalcRow> calculation;  // rows that can't be edited
 
   AppearanceRow& add(PropertyItem);
   void add_label_kind(LabelKind, ShapeKind);
-  void add_number(PropertyItem, int value, int lo, int hi);  // flags and choices too
+  void add_number(PropertyItem, int value, int lo, int hi);  // adds flags and choices, too
   void add_colour(PropertyItem, ColorRef value, ColorRef automatic);
 };
 

@@ -86,7 +86,7 @@ LogFont read_font(platform::ByteReader& in, bool wide) {
 }
 
 void write_font(platform::ByteWriter& out, const LogFont& f) {
-  // Rounded down: its box still holds the text.
+  // The height is rounded down, so that the text still fits into its box.
   const auto height = static_cast<int>(std::min(std::abs(f.height) + 0.01, 1000.0));
   for (const int number : {f.height < 0 ? -height : height, f.width, f.escapement, f.orientation, f.weight})
     out.i32(number);

@@ -1,4 +1,5 @@
-// A bar of a fixed length with a tick at each end and its length above it. Its point is the bar's middle.
+// A bar of a fixed length, with a tick at each end and the length as a text above it. The shape's point is the bar's
+// middle.
 #include <QFontMetricsF>
 #include <algorithm>
 
@@ -15,7 +16,7 @@ namespace measure {
 namespace {
 
 enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
-constexpr ColorRef kAutomaticColour = 0x0000FF;  // of bar and text
+constexpr ColorRef kAutomaticColour = 0x0000FF;  // the automatic colour of bar and text
 
 int weight_flag(LabelWeight weight) {
   return weight == LabelWeight::Bold ? kBold : weight == LabelWeight::Heavy ? kHeavy : kNormal;
@@ -100,7 +101,7 @@ class Scalebar final : public Shape {
     const PointD corner{left, at.y - w}, opposite{right, at.y + w};
     constexpr double kMargin = kHandleSize;
 
-    QRectF words;  // in view pixels
+    QRectF words;  // the area of the text, in view pixels
     const QString text = GetText();
     QFont font = label_font(1, weight());
     if (!text.isEmpty() && fontsize_ > 0) {
@@ -191,10 +192,10 @@ class Scalebar final : public Shape {
     return flags_ & kBold ? LabelWeight::Bold : flags_ & kHeavy ? LabelWeight::Heavy : LabelWeight::Normal;
   }
 
-  double fontsize_;  // points
+  double fontsize_;  // in points
   ColorRef color_, bkcolor_;
   int flags_;
-  double lengthMetres_ = 0;  // 0: the length is in pixels
+  double lengthMetres_ = 0;  // if 0, the length is in pixels
   int lengthPixels_ = -1;    // -1: it is in metres
 };
 

@@ -1,4 +1,4 @@
-// The length of a scale bar: in a length unit, or in pixels where there is no calibration.
+// The dialog for the length of a scale bar: in a length unit, or in pixels if there is no calibration.
 #pragma once
 #include "ui/form.h"
 
@@ -8,13 +8,14 @@ class QLineEdit;
 
 namespace measure {
 
-// In the current unit with as many decimals as it takes: "0.05", "12.5", "1". Empty for the unit pixels.
+// Returns the length in the current unit, with as many decimals as it needs: "0.05", "12.5", "1". Returns an empty text
+// for the unit pixels.
 QString format_unit_length(double metres);
 
 class CScalebarlenDlg : public ui::Dialog {
  public:
   explicit CScalebarlenDlg(QWidget* parent, double metres = 0);
-  double length() const { return length_; }  // metres
+  double length() const { return length_; }  // in metres
   void accept() override;
 
  private:

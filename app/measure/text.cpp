@@ -14,7 +14,7 @@ namespace measure {
 namespace {
 
 constexpr double kInset = 2;       // screen pixels at least between frame and text
-const char* const kCrLf = "\r\n";  // how lines end in records
+const char* const kCrLf = "\r\n";  // records end their lines like this
 
 qsizetype stored_length(const QString& text) {
   return text.size() + text.count('\n');
@@ -102,7 +102,7 @@ class Text final : public Shape {
           own, static_cast<int>(size * std::min({1.0, box.width() / needed.width(), box.height() / needed.height()})));
     }
     font.setPixelSize(size);
-    // A text too long for its box is not cut: "15 mm" would read "5 mm".
+    // A text that is too long for its box is not cut: a cut "15 mm" could read "5 mm".
     const QRectF written = QFontMetricsF(font).boundingRect(box, flags, words);
     d.area(d.to_image(written.topLeft()), d.to_image(written.bottomRight()));
     d.text(words, font, color_, box.united(written), flags);

@@ -1,4 +1,4 @@
-// The text of a text shape.
+// The dialog for the text of a text shape.
 #pragma once
 #include "ui/form.h"
 
@@ -6,7 +6,7 @@ class QPlainTextEdit;
 
 namespace measure {
 
-constexpr int kTextLimit = 8191;  // characters in a record, a line's end counting as two
+constexpr int kTextLimit = 8191;  // the most characters that a record holds; the end of a line counts as two
 
 class CTextDlg : public ui::Dialog {
  public:

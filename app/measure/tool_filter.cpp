@@ -45,7 +45,8 @@ class ToolFilter final : public QObject {
     }
     if (event->type() != QEvent::MouseButtonPress || own) return false;
     for (const QWidget* w = widget; w; w = w->parentWidget()) {
-      if (qobject_cast<const QMenuBar*>(w) || qobject_cast<const QToolBar*>(w)) return false;  // their commands end it
+      // The commands of menus and tool bars end the shape by themselves.
+      if (qobject_cast<const QMenuBar*>(w) || qobject_cast<const QToolBar*>(w)) return false;
     }
     end();
     return false;
@@ -70,7 +71,8 @@ class ToolFilter final : public QObject {
 };
 
 ToolFilter& filter() {
-  static ToolFilter* const filter = new ToolFilter;  // outlives the application object, which removes it by itself
+  // Never deleted; the application object removes the filter when it ends.
+  static ToolFilter* const filter = new ToolFilter;
   return *filter;
 }
 

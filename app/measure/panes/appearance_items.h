@@ -1,4 +1,4 @@
-// The properties of shapes as items of the grid, for the properties pane and the options page alike.
+// The properties of shapes as items of the grid, for the properties pane and the options page.
 #pragma once
 #include "app/measure/panes/property_grid.h"
 #include "app/measure/property_rows.h"

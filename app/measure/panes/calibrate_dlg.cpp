@@ -27,7 +27,7 @@ constexpr Setting<int> kUnitSlot{"Settings", "Man2DlgCombo", 4};
 constexpr Setting<bool> kHEndPoints{"Settings", "EndPoint"};
 constexpr int kNameUnits = 32;
 
-// A line over a known length of a stage micrometer.
+// Returns a drawing for the dialog: a line over a known length of a stage micrometer.
 QPixmap picture(const QWidget& widget) {
   constexpr QSize kSize(260, 56);
   QPixmap pixmap(kSize * widget.devicePixelRatioF());

@@ -12,7 +12,8 @@
 namespace measure {
 namespace {
 
-// The dialog finds a style by its name alone, and each family has names of its own: "Book", "Regular", "Roman".
+// Returns the font in the form that the dialog can show. The dialog finds a style by its name alone, and each family
+// has names of its own: "Book", "Regular", "Roman".
 QFont dialog_font(const LogFont& stored) {
   QFont font = to_qfont(stored);
   font.setPointSize(std::max(1, round_int(std::abs(stored.height))));
@@ -27,7 +28,8 @@ QFont dialog_font(const LogFont& stored) {
   return font;
 }
 
-// The dialog shows the nearest font that this machine has. What the user left as shown stays as it was stored.
+// Returns the stored font with the user's changes. The dialog shows the nearest font that this machine has, so only
+// what the user has changed there is taken over.
 LogFont with_changes(LogFont font, const LogFont& shown, const LogFont& chosen) {
   const auto take = [&](auto... members) {
     ((font.*members = chosen.*members != shown.*members ? chosen.*members : font.*members), ...);

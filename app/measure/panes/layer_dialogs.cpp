@@ -19,12 +19,13 @@ namespace {
 
 constexpr int kNameLimit = 62;
 
-// A window may close while one of these dialogs is open.
+// Returns whether the set still exists: its window may be closed while one of these dialogs is open.
 bool still_there(const CLayerSet* set) {
   return std::ranges::find(layer_sets(), set) != layer_sets().end();
 }
 
-// Two layers of one name are allowed, but hardly ever meant.
+// Returns whether the layer may have this name. Two layers with the same name are allowed, but hardly ever meant, so
+// the user is asked.
 bool name_accepted(const CLayerSet& set, const QString& name, QWidget* parent) {
   return name.isEmpty() || !set.FindLayer(name) ||
          ui::ask(parent, lintavo_string("ids_layer_samename"), ui::Ask::NoYes) == ui::Answer::Yes;

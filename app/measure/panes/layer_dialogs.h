@@ -1,4 +1,4 @@
-// Names of layers and shapes, and the choices of the Layer menu.
+// The dialogs for names of layers and shapes, and for the choices of the Layer menu.
 #pragma once
 #include "app/measure/layers.h"
 #include "ui/form.h"
@@ -13,16 +13,17 @@ class CNameDlg : public ui::Dialog {
  public:
   enum What { Layer, Object };
   CNameDlg(QWidget* parent, What what, const QString& name);
-  QString name() const;  // 62 characters at most
+  QString name() const;  // returns 62 characters at most
 
  private:
   QLineEdit* const name_;
 };
 
 void new_layer_dialog(CLayerSet&, QWidget* parent);
-bool RenameLayer(CLayerSet&, int index, QWidget* parent);  // false: no such layer, or cancelled
+// Returns false if there is no such layer or the user has cancelled.
+bool RenameLayer(CLayerSet&, int index, QWidget* parent);
 
-// Asks for one layer of a list.
+// Asks the user to choose one layer of a list.
 class LayerChoiceDlg : public ui::Dialog {
  public:
   LayerChoiceDlg(QWidget* parent, const char* key, const QStringList& names, int chosen);

@@ -1,4 +1,5 @@
-// The layers of the active window: which are shown, which one is drawn on.
+// The pane that lists the layers of the active window: the user chooses which layers are shown, and on which one to
+// draw.
 #pragma once
 #include "app/measure/panes/pane.h"
 #include "ui/row_list.h"
@@ -8,7 +9,7 @@ class QMenu;
 
 namespace measure {
 
-// Row 0 is the background, row r is layer r - 1.
+// Row 0 is the background; any other row r is layer r - 1.
 class CLayerList final : public ui::RowList {
  public:
   explicit CLayerList(QWidget* parent);

@@ -32,7 +32,7 @@ State any_layer(const Context& c) {
 State current_layer(const Context& c) {
   return when(layers(c) && layers(c)->current());
 }
-// A dialog about the layers of the active window.
+// Runs a dialog about the layers of the active window.
 template <void (*dialog)(CLayerSet&, QWidget*)>
 void run(const Context& c) {
   dialog(*layers(c), c.view);
@@ -92,7 +92,7 @@ constexpr Command kCommands[] = {
 };
 // clang-format on
 
-// In astronomy mode there are neither layers nor units.
+// Makes a pane, except in astronomy mode, which has neither layers nor units.
 template <class Pane>
 QWidget* make() {
   return g_astro_mode ? nullptr : new Pane;

@@ -121,7 +121,7 @@ class CExportPage final : public ui::SheetPage {
   QCheckBox* const ask_ = add<QCheckBox>("ask");
 };
 
-// Which columns the list has, and in which order; the first two stay.
+// Chooses which columns the measurement list has, and in which order. The first two columns stay.
 class CMeasureListPage final : public ui::SheetPage {
  public:
   CMeasureListPage() {

@@ -1,4 +1,4 @@
-// "Measurement" options: what all measurements have in common, and what new shapes start with.
+// The "Measurement" options: settings that all measurements share, and the defaults of new shapes.
 #pragma once
 #include "ui/page_sheet.h"
 
@@ -7,7 +7,7 @@ namespace measure {
 enum OptionsPage { kGeneralPage, kLengthUnitPage, kAngleUnitPage, kExportPage, kMeasureListPage, kObjectPage };
 void open_measurement_options(OptionsPage first, QWidget* parent);
 
-// The pages. What they change takes effect with OK, and is stored at the program's end.
+// These functions make the pages. Changes take effect with OK, and are stored when the program ends.
 ui::SheetPage* make_general_page();
 ui::SheetPage* make_unit_page();
 ui::SheetPage* make_angle_page();
@@ -15,6 +15,6 @@ ui::SheetPage* make_export_page();
 ui::SheetPage* make_list_page();
 ui::SheetPage* make_object_page();
 
-ui::SheetPage* make_cursor_page();  // of the preferences
+ui::SheetPage* make_cursor_page();  // a page of the preferences
 
 }  // namespace measure

@@ -30,7 +30,7 @@ void MeasurePane::catch_up() {
   if (codes_ && seen()) refresh(std::exchange(codes_, 0));
 }
 
-// A dock behind another tab still counts as visible.
+// Returns whether the user can see the pane. A dock behind another tab still counts as visible for Qt.
 bool MeasurePane::seen() const {
   const auto* const dock = qobject_cast<const ui::DockPane*>(parentWidget());
   return dock ? dock->seen() : isVisible();
