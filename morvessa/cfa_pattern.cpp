@@ -2,11 +2,11 @@
 
 namespace {
 
-// Letter 2 * (x & 1) + (y & 1) of a fourcc names sample (x, y), counted from the raw frame's first row, the picture's
-// bottom. Files want the picture's top-left cell.
+// In a fourcc, letter 2 * (x & 1) + (y & 1) is the colour of sample (x, y), counted from the raw frame's first row,
+// which is the picture's bottom row. Files describe the cell in the picture's top left corner.
 constexpr struct {
   uint32_t fourcc;
-  const char *even, *odd;  // by the height
+  const char *even, *odd;  // for an even and an odd height
 } kPatterns[] = {
     {make_fourcc('G', 'B', 'R', 'G'), "BGGR", "GRBG"},
     {make_fourcc('R', 'G', 'G', 'B'), "GBRG", "RGGB"},

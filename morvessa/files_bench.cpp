@@ -1,5 +1,5 @@
-// Times of whole files: the layered container against one bzip2 stream of the same image, a JPEG's thumbnail against
-// its whole picture, and PNG against the container.
+// Times of whole files: compares the layered container with one bzip2 stream of the same image, a JPEG's thumbnail with
+// its whole picture, and PNG with the container.
 #include <cstdio>
 #include <filesystem>
 #include <random>
@@ -10,7 +10,7 @@
 
 namespace {
 
-// 60 MB that pack like a photograph: soft shapes under the noise of a sensor.
+// Returns 60 MB that pack like a photograph: soft shapes under the noise of a sensor.
 PackedDib photograph() {
   PackedDib image = PackedDib::create(5472, 3648, 24);
   const DibEdit edit = image.edit();

@@ -1,4 +1,4 @@
-// The capture information that users want in their files, and coordinates as they type them.
+// The capture information that users want in their files, and the coordinates that they type.
 #include <algorithm>
 #include <string>
 
@@ -22,7 +22,8 @@ const MetadataKey* find_key(std::string_view name) {
   return key == std::end(kKeys) ? nullptr : key;
 }
 
-// Takes `token` from the front, with the blanks around it.
+// Removes `token` from the front of the text, with the blanks around it. Returns false if the text doesn't begin with
+// it.
 bool take(std::string_view& text, std::string_view token) {
   const std::string_view rest = platform::trim(text);
   if (!rest.starts_with(token)) return false;
@@ -60,11 +61,11 @@ bool parse_coordinate(std::string_view text, double& out, bool latitude) {
     text = platform::trim(text.substr(0, text.size() - 1));
   }
 
-  // Degrees, minutes, seconds: only the last number given may have a fraction.
+  // The numbers are degrees, minutes and seconds. Only the last one may have a fraction.
   constexpr std::string_view kMarks[] = {"\u00B0", "'", "\""};
   constexpr double kWeight[] = {1, 60, 3600};
   double value = 0;
-  bool closed = false;  // after a fraction nothing may follow
+  bool closed = false;  // after a fraction no further number may follow
   for (int i = 0; i < 3 && !(i > 0 && text.empty()); ++i) {
     const size_t end = std::min(text.find_first_not_of("0123456789."), text.size());
     const std::string_view digits = text.substr(0, end);

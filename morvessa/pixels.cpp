@@ -68,7 +68,7 @@ PackedDib with_clean_padding(const PackedDib& image) {
   const DibView from = image.view();
   const size_t sample = image.raw() ? (from.bits > 8 ? 16 : 8) : static_cast<size_t>(from.bits);
   const size_t used_bits = static_cast<size_t>(from.width) * sample, used = used_bits / 8;
-  const auto last_mask = static_cast<uint8_t>(0xFF00u >> used_bits % 8);  // of the byte that is partly used
+  const auto last_mask = static_cast<uint8_t>(0xFF00u >> used_bits % 8);  // the used bits of the last byte
   const auto clean = [&](const uint8_t* row) {
     if (used < from.stride && (row[used] & ~last_mask)) return false;
     return used + 1 >= from.stride || std::all_of(row + used + 1, row + from.stride, [](uint8_t b) { return b == 0; });
@@ -204,7 +204,7 @@ bool develop(PackedDib& image) {
       memcpy(joined.data() + row_size * static_cast<size_t>(y), from.row(y), row_size);
     samples = joined.data();
   }
-  if (const DemosaicFunction demosaic = g_demosaic)  // it may go at any time
+  if (const DemosaicFunction demosaic = g_demosaic)  // the function may be removed at any time
     demosaic(image.fourcc(), from.width, from.height, samples, picture.edit().rows, static_cast<uint8_t>(from.bits));
   image = std::move(picture);
   return true;

@@ -1,4 +1,4 @@
-// The file of a recorded series: a header of 178 bytes, the frames, and a time for each of them.
+// The file of a recorded series: a header of 178 bytes, the frames, and a time for each frame.
 #pragma once
 #include <string_view>
 

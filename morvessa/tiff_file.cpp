@@ -46,7 +46,7 @@ int keep_error(TIFF*, void* user, const char*, const char* format, va_list value
   std::string& error = static_cast<Memory*>(user)->error;
   char text[200];
   vsnprintf(text, sizeof text, format, values);
-  if (error.empty()) error = text;  // the first one says what is wrong, the others what follows from it
+  if (error.empty()) error = text;  // the first error is the cause, and later errors are its consequences
   return 1;
 }
 

@@ -24,6 +24,6 @@ QString CRecordRenameDlg::name() const {
 std::optional<QString> CRecordRenameDlg::ask_name(QWidget* parent, const QString& proposed, const QString& extension) {
   ui::Modal<CRecordRenameDlg> dialog(parent, proposed);
   if (dialog.run() != QDialog::Accepted) return {};
-  const QString name = dialog->name(), type = '.' + extension;  // which the user may have typed, too
+  const QString name = dialog->name(), type = '.' + extension;  // the user may have typed the extension, too
   return name.size() > type.size() && name.endsWith(type, Qt::CaseInsensitive) ? name.chopped(type.size()) : name;
 }

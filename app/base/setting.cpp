@@ -22,7 +22,7 @@ struct Value {
   std::optional<std::string> text;
   std::optional<std::vector<uint8_t>> bytes;
 };
-std::map<std::pair<std::string, std::string>, Value> g_values;  // by section and name
+std::map<std::pair<std::string, std::string>, Value> g_values;  // the key is section and name
 
 Value& value_of(std::string_view section, std::string_view name) {
   const auto [at, fresh] = g_values.try_emplace({std::string(section), std::string(name)});

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr char kTag[] = "{064E3698-563A-4457-AB34-2A4B85014F4B}";  // with its zero: 39 bytes
+constexpr char kTag[] = "{064E3698-563A-4457-AB34-2A4B85014F4B}";  // 39 bytes with the terminating zero
 constexpr int kNameUnits = 64, kSymbolUnits = 16;
 
 std::span<const uint8_t> tag() {
