@@ -1,7 +1,8 @@
-// Opening image files. The reader follows from the file's content and the mode.
+// Opens image files. The file's content and the mode decide which reader is used.
 #pragma once
 #include <QString>
 
-// Opens a window on the file, or brings the one that shows it already to the front. Tells the user what failed.
+// Opens the file in a new window, or brings the window that shows it already to the front. Tells the user about a
+// failure.
 bool open_image_file(const QString& path);
-void open_dialog();  // "Open...": any number of files of every kind, videos too
+void open_dialog();  // "Open..." opens any number of files of every kind, including videos

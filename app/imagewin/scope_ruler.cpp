@@ -21,7 +21,7 @@ CScopeRuler::CScopeRuler(Qt::Orientation orientation, CScopeView& view, QWidget*
 }
 
 QPoint CScopeRuler::view_origin() const {
-  return mapFromGlobal(view_.viewport()->mapToGlobal(QPoint()));  // the view may be a window of its own
+  return mapFromGlobal(view_.viewport()->mapToGlobal(QPoint()));  // the view may be a separate window
 }
 
 void CScopeRuler::set_cursor(QPointF view, bool inside) {
@@ -42,7 +42,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   painter.fillRect(event->rect(), ui::theme_back_color());
   painter.setPen(ui::theme_text_color());
   const int length = upper() ? width() : height(), last = kThickness - 1;
-  // The edge along the picture.
+  // Draws the edge along the picture.
   if (upper()) {
     painter.drawLine(last, last, length, last);
   } else {
@@ -57,7 +57,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   const int edge = upper() ? picture.left() : picture.top();
   const int end = std::min(length, upper() ? picture.right() + 2 : picture.bottom() + 2);
   const int begin = std::max(edge, upper() ? kThickness : 0);                    // the corner belongs to neither ruler
-  const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;  // a number reaches beyond its tick
+  const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;  // a number is wider than its tick
   const TickScale scale = grid->ticks(view_.zoom());
   for (int64_t tick = scale.first_from(std::max(0, std::max(begin, from) - edge));; ++tick) {
     const int at = edge + scale.position(tick);
@@ -71,7 +71,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
       painter.drawLine(top, at, last, at);
       if (!labelled) continue;
       const QString text = scale.label(tick);
-      painter.save();  // reads upwards, from below the tick
+      painter.save();  // the number reads upwards, from below the tick
       painter.translate(painter.fontMetrics().ascent() + 1, at + 3 + painter.fontMetrics().horizontalAdvance(text));
       painter.rotate(-90);
       painter.drawText(0, 0, text);

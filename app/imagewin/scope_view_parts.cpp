@@ -20,7 +20,8 @@ bool CScopeView::handling() const {
 }
 
 bool CScopeView::finish_parts() {
-  // A value that is still being typed into a pane's list counts: the list takes it when its editor loses the focus.
+  // A value that the user is still typing into a pane's list counts, too: the list takes it when its editor loses the
+  // focus.
   QWidget* const focus = QApplication::focusWidget();
   for (QWidget* w = focus ? focus->parentWidget() : nullptr; w; w = w->parentWidget()) {
     if (!qobject_cast<QAbstractItemView*>(w)) continue;

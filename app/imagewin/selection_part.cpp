@@ -8,7 +8,7 @@ void SelectionPart::paint(QPainter& painter, const ViewMap& map) {
   const auto selection = host_.selection();
   if (!selection || map.use != ViewMap::Use::Screen) return;
   const QRect frame = map.to_view(*selection).toRect();
-  // Black over white, so that it shows on every picture.
+  // The frame is black over white, so that it is visible on every picture.
   painter.setBrush(Qt::NoBrush);
   painter.setPen(QPen(Qt::white, 1));
   painter.drawRect(frame);

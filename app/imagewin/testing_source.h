@@ -1,4 +1,4 @@
-// A film or camera for tests, which override what they need.
+// A film or camera for tests, which override only the functions that they need.
 #pragma once
 #include "app/imagewin/view_part.h"
 

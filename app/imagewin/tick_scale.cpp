@@ -23,7 +23,7 @@ TickScale::TickScale(double calibration, double factor, Zoom zoom) : zoom_(zoom 
 
 double TickScale::value(int64_t tick) const {
   const double steps = static_cast<double>(tick * step_);
-  // Dividing keeps decimal fractions as near as they can be: 3 / 10 is 0.3, 3 * 0.1 is not.
+  // Division gives the decimal fraction with the smallest error: 3 / 10 is 0.3, but 3 * 0.1 is not.
   return exponent_ < 0 ? steps / std::pow(10.0, -exponent_) : steps * std::pow(10.0, exponent_);
 }
 

@@ -1,5 +1,5 @@
-// Painting a 20-megapixel image that is fitted into 1600 x 1000, against a smooth QPainter::drawImage of the same
-// picture.
+// Paints a 20-megapixel image that is fitted into 1600 x 1000, and compares the time with a smooth QPainter::drawImage
+// of the same picture.
 #include <QApplication>
 #include <QPainter>
 #include <cstdio>

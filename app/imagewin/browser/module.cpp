@@ -35,7 +35,7 @@ void show_in_browser(const QString& folder) {
     browser->show_folder(folder);
     shell().new_child(Browser, browser, browser->windowTitle());
     shell().show_pane(Dock::Folders, browser);
-    // As much room as there is: many pictures want to be seen at once.
+    // The browser gets all available room, since users want to see many pictures at once.
     if (auto* const window = qobject_cast<QMdiSubWindow*>(browser->parentWidget()); window && !window->isMaximized()) {
       window->setGeometry(window->mdiArea()->viewport()->rect());
     }

@@ -1,4 +1,4 @@
-// The mosaic page: open images side by side on printed pages.
+// The mosaic page prints open images side by side.
 #pragma once
 #include <QImage>
 #include <QPageLayout>
@@ -20,29 +20,30 @@ class QToolButton;
 
 struct MosaicLayout {
   int columns = 2, rows = 3;
-  int margin = 10;  // mm
+  int margin = 10;  // in mm
   bool captions = true, measurements = true;
   int per_page() const { return columns * rows; }
 };
 
-// The place of each picture with its caption, in mm from the paper's corner, row by row.
+// Returns the place of each picture with its caption, row by row, in mm from the paper's corner.
 std::vector<QRectF> mosaic_cells(QSizeF paper, const MosaicLayout&);
 
 class CMosaicDlg : public ui::Dialog {
   Q_OBJECT
  public:
-  // Windows may close while the dialog is open; their places stay empty then.
+  // Windows may be closed while the dialog is open; their places stay empty then.
   CMosaicDlg(QWidget* parent, const std::vector<CScopeView*>& views);
   ~CMosaicDlg() override;
 
   int pages() const;
-  bool print_pages(QPagedPaintDevice&);  // all of them; false: no memory, or the device can't be painted on
+  // Prints all pages; returns false if there is no memory or the device can't be painted on.
+  bool print_pages(QPagedPaintDevice&);
 
  private:
   class Preview;
   struct Picture {
     QPointer<CScopeView> view;
-    QImage seen;  // for the preview
+    QImage seen;  // the picture for the preview
   };
   QPageLayout page_layout() const;
   bool paint_page(QPainter&, const QPageLayout&, int page, bool preview);
@@ -66,4 +67,4 @@ class CMosaicDlg : public ui::Dialog {
   int page_ = 0;
 };
 
-void open_mosaic_page();  // with the images chosen in the gallery, or all open ones
+void open_mosaic_page();  // takes the images that are chosen in the gallery, or else all open images

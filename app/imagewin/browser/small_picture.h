@@ -1,10 +1,10 @@
-// Small copies of open images.
+// Makes small copies of open images.
 #pragma once
 #include <QImage>
 #include <QSizeF>
 
 class PackedDib;
 
-// The whole image with its proportions kept, at most as large as `room` and never larger than it is. Null without
-// memory.
+// Returns the whole image with its proportions, at most as large as `room` and never enlarged. Returns null if there is
+// no memory.
 QImage small_picture(const PackedDib&, QSizeF room);
