@@ -1,4 +1,4 @@
-// "Auto Range": what Auto Level and Auto Contrast cut off at the dark and at the bright end.
+// "Auto Range" sets the shares that Auto Level and Auto Contrast cut off at the dark and at the bright end.
 #pragma once
 #include <utility>
 #include <vector>

@@ -64,7 +64,7 @@ QLayout* CCurve3Dlg::make_choices(bool colour) {
   connect(grid, &QCheckBox::toggled, curves_, &CCurve3Ctrl::set_grid);
   line->addWidget(grid);
 
-  // The buttons' ids are their places.
+  // Adds a group of buttons, whose ids are their indexes.
   const auto add_group = [&](std::initializer_list<std::pair<const char*, QIcon>> choices, bool enabled) {
     auto* const group = new QButtonGroup(this);
     line->addStretch();

@@ -1,4 +1,4 @@
-// The table of a tone curve, made from its control points.
+// Makes the table of a tone curve from its control points.
 #pragma once
 #include <array>
 #include <cstdint>

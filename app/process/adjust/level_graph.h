@@ -13,7 +13,7 @@ class LevelGraph : public QWidget {
   explicit LevelGraph(const PackedDib&, QWidget* parent = nullptr);
 
   const std::vector<int>& levels() const { return levels_; }
-  void set_levels(std::vector<int>);  // one, or two in order; without a signal
+  void set_levels(std::vector<int>);  // takes one level, or two in order; emits no signal
   double x_of(int level) const;
 
   QSize sizeHint() const override { return {540, 190}; }
@@ -37,7 +37,7 @@ class LevelGraph : public QWidget {
   void DrawMarkers(QPainter&) const;
 
   const bool colour_;
-  Histograms counts_{};  // of a grey image only the first
+  Histograms counts_{};  // a grey image uses only the first histogram
   int64_t most_ = 0;     // the highest count
   std::vector<int> levels_{0};
   Grip grip_ = Grip::None;

@@ -1,4 +1,4 @@
-// The Pseudo Color command: a ramp of colours in place of a grey image's table, with preview.
+// The Pseudo Color command replaces the table of a grey image by a ramp of colours, with preview.
 #pragma once
 #include "app/process/edit/preview_dialog.h"
 

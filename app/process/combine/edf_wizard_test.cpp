@@ -1,4 +1,4 @@
-// Focus stacking, from the command to the new window.
+// Tests focus stacking, from the command to the new window.
 #include <QComboBox>
 #include <QLabel>
 #include <QSlider>
@@ -40,7 +40,7 @@ TEST_F(EdfWizard, EachMethodHasItsOwnValues) {
   EXPECT_EQ(command.align, EdfAlign::None);
   EXPECT_THAT(gains(command), ElementsAre(107, 125, 93));
 
-  // What was chosen on the way to another method counts for nothing.
+  // Values that the user has chosen before changing the method must not count.
   Setting<int>{"EdfPyd", "Background0"}.write(999);
   command = ask([](QDialog& wizard) {
     choose(wizard, EdfMethod::Frequency);
@@ -80,7 +80,7 @@ TEST_F(EdfWizard, TheAngleStaysWhereItWasPut) {
 
 TEST_F(EdfWizard, FusesWindowsAndTheGallery) {
   open("a", specimen(0, 0), 2500);
-  open("grey", blank(320, 240, 8));  // only 24 bits are taken
+  open("grey", blank(320, 240, 8));  // the command takes only images of 24 bits
   EXPECT_FALSE(enabled(Cmd::Edf, Image));
   open("b", blank(320, 240, 24), 2500);
   CScopeView* const small = open("small", blank(32, 24, 24));

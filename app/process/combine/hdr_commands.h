@@ -1,4 +1,4 @@
-// "High Dynamic Range (HDR)...": one image from several exposures of a scene.
+// "High Dynamic Range (HDR)..." makes one image from several exposures of a scene.
 #pragma once
 #include "app/base/shell.h"
 

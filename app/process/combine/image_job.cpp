@@ -46,8 +46,8 @@ ImageListEntry read_job_file(const std::string& path) {
 ImageListEntry load_job_file(const std::string& path) {
   ImageShape shape;
   if (!Morvessa_Shape(path, shape)) return {};
-  // Else the file would count as unreadable, and the result would quietly lack it.
-  constexpr double kBytes = 12;  // for each pixel, while it is decoded
+  // Without this exception the file would count as unreadable, and the result would lack its image without a word.
+  constexpr double kBytes = 12;  // bytes for each pixel while the file is decoded
   if (kBytes * shape.width * shape.height > static_cast<double>(platform::memory_available())) throw std::bad_alloc();
   return read_job_file(path);
 }

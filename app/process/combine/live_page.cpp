@@ -37,13 +37,13 @@ QGridLayout* LivePage::controls() {
   return grid;
 }
 
-// Over the panes at the side, since in the middle it would hide the video.
+// Moves the wizard over the panes at the side, since in the middle it would hide the video.
 void LivePage::init() {
   sheet()->move(shell().window()->geometry().topLeft() + QPoint(0, 64));
 }
 
 void LivePage::activated() {
-  take_->setFocus();  // eyes are on the specimen: the space bar takes a frame
+  take_->setFocus();  // the user looks at the specimen, and takes a frame with the space bar
   UpdateControls();
 }
 

@@ -1,4 +1,4 @@
-// The commands that make one image of many: stitching, HDR, focus stacking and the stacking of a video.
+// The commands that make one image of many: stitching, HDR, focus stacking, and stacking the frames of a video.
 #pragma once
 #include "app/base/shell.h"
 

@@ -46,7 +46,7 @@ bool SliderPage::leave() {
 
 QLabel* page_description(const char* key) {
   auto* const text = new QLabel(lintavo_string(key));
-  text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);  // as wide as the controls above it
+  text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);  // the text is as wide as the controls above it
   text->setWordWrap(true);
   text->setAlignment(Qt::AlignTop);
   text->setContentsMargins(0, 6, 0, 0);

@@ -53,7 +53,7 @@ class CStitchOption1Page : public ui::SheetPage {
     std::function<void(int)> take;
   };
 
-  // texts: one for each value, in their order.
+  // Adds a list of choices. `texts` has a text for each value, in the order of the values.
   template <class Enum>
   void add_choice(const char* key, Enum StitchOptions::*value, std::initializer_list<const char*> texts) {
     auto* const box = add<QComboBox>(QString(key).toLower());

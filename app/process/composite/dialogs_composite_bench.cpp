@@ -1,5 +1,5 @@
-// A composite of eight channels of 20 megapixels as the dialog makes it, against eight plain copies of the result on
-// one core.
+// Makes a composite of eight channels of 20 megapixels, as the dialog does, and compares the time with eight plain
+// copies of the result on one core.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

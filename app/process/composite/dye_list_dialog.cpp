@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kShortest = 300, kLongest = 800;  // nm
+constexpr int kShortest = 300, kLongest = 800;  // in nm
 constexpr int kLongestName = 200;
 
 class CDialogNewDye : public ui::Dialog {
@@ -28,7 +28,7 @@ class CDialogNewDye : public ui::Dialog {
     rows->addRow(add_buttons());
     localise("IDD_DIALOG_NEW_DYE");
   }
-  // The name as a line of the file can hold it.
+  // Returns the name without characters that a line of the file can't have.
   QString name() const { return name_->text().replace(QRegularExpression("[\\x00-\\x1f]"), " ").trimmed(); }
 
  private:

@@ -1,4 +1,4 @@
-// Edits the user's dye list. Every change of the list is written at once.
+// Edits the user's list of dyes. Every change is written to the file at once.
 #pragma once
 #include "app/process/composite/dye_file.h"
 #include "ui/ask.h"
@@ -21,14 +21,14 @@ class CDialogDyeList : public ui::Dialog {
   void edit_colour(ColorRef);
   bool modified() const;
   void store();
-  bool settle(ui::Ask);  // asks about unsaved edits; false: cancelled
+  bool settle(ui::Ask);  // asks about unsaved edits; returns false if the user has cancelled
   void on_choice(int place);
   void on_new();
   void on_delete();
   void on_reload();
 
   DyeList list_;
-  int place_ = -1;  // of the dye that is shown
+  int place_ = -1;  // index of the dye that is shown
   DyeRecord edited_;
   QComboBox* name_;
   QSpinBox *excitation_, *emission_;

@@ -1,4 +1,4 @@
-// The circle of the 360 pure hues from red on: a strip, and a slider below it.
+// Chooses one of the 360 pure hues, which begin with red: a strip of colours, and a slider below it.
 #pragma once
 #include <QWidget>
 
@@ -10,10 +10,10 @@ class CGradient : public QWidget {
   Q_OBJECT
  public:
   explicit CGradient(QWidget* parent = nullptr);
-  void show_nearest(ColorRef);  // moves the slider, without a signal
+  void show_nearest(ColorRef);  // moves the slider, and emits no signal
 
  signals:
-  void picked(ColorRef);  // the user moved the slider
+  void picked(ColorRef);  // emitted when the user has moved the slider
 
  protected:
   void paintEvent(QPaintEvent*) override;

@@ -7,7 +7,7 @@
 
 namespace {
 
-QPointer<CDialogColorComposite> g_composite_dialog;  // the main frame's child
+QPointer<CDialogColorComposite> g_composite_dialog;  // belongs to the main frame
 
 bool composite_open() {
   return g_composite_dialog && g_composite_dialog->isVisible();

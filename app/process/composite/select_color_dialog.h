@@ -1,4 +1,4 @@
-// The colour of a channel: a hue, one of seven fixed colours, or that of a dye.
+// Chooses the colour of a channel: a hue, one of seven fixed colours, or the colour of a dye.
 #pragma once
 #include <vector>
 

@@ -1,4 +1,4 @@
-// A colour, shown and written.
+// A button that shows a colour, and functions that describe and compare colours.
 #pragma once
 #include <QPushButton>
 
@@ -20,5 +20,5 @@ class CExtraColorButton : public QPushButton {
   ColorRef colour_ = make_color(192, 192, 192);
 };
 
-QString colour_text(ColorRef);            // "Red: 255, Green: 000, Blue: 000"
-int colour_distance(ColorRef, ColorRef);  // the sum of the squared differences
+QString colour_text(ColorRef);            // returns a text such as "Red: 255, Green: 000, Blue: 000"
+int colour_distance(ColorRef, ColorRef);  // returns the sum of the squared differences

@@ -1,4 +1,4 @@
-// Small dialogs that ask for one of a few values: bits per pixel, a colour channel.
+// Small dialogs that ask the user to choose one of a few values: bits per pixel, or a colour channel.
 #pragma once
 #include <optional>
 #include <span>
@@ -14,8 +14,9 @@ struct ChoiceDlg {
   std::span<const Choice> choices;
 };
 
-extern const ChoiceDlg CClrQuantDlg;  // a new depth: 24, 8, 4 or 1 bits
-extern const ChoiceDlg CColorDlg;     // a DibChannel: red, green or blue
+extern const ChoiceDlg CClrQuantDlg;  // chooses a new depth: 24, 8, 4 or 1 bits
+extern const ChoiceDlg CColorDlg;     // chooses a DibChannel: red, green or blue
 
-// The value chosen; nothing when cancelled. `present` is checked at first, if it is among them.
+// Returns the chosen value, or nothing if the user has cancelled. `present` is checked at first, if it is among the
+// values.
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg&, int present);

@@ -14,7 +14,7 @@ namespace {
 struct ChangeJob : ui::Job {
   ChangeJob(const Change& work, PackedDib picture) : change(work), image(std::move(picture)) { percent = -1; }
   void run() override {
-    cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch
+    cv::ocl::setUseOpenCL(opencl);  // each thread has its own switch for OpenCL
     const Result ended = run_opencv([this] { result = change(image); }, &cancel);
     if (ended != Result::Done) result = ended;
   }

@@ -68,7 +68,8 @@ void FilterPage::set_value(const Setting<int>& setting, int number) {
 
 QVBoxLayout* FilterPage::add_group(const char* name) {
   auto* const box = add<QGroupBox>(name);
-  if (columns_->count() == 0) box->setMinimumWidth(22 * fontMetrics().averageCharWidth());  // alike on all pages
+  // All pages have the same width.
+  if (columns_->count() == 0) box->setMinimumWidth(22 * fontMetrics().averageCharWidth());
   columns_->addWidget(box);
   return new QVBoxLayout(box);
 }

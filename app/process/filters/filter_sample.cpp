@@ -33,7 +33,7 @@ void FilterSample::paintEvent(QPaintEvent*) {
   painter.fillRect(rect(), palette().dark());
   PackedDib part = dib_copy_rect(image_, offset_.x(), offset_.y(), std::min(width(), image_.width()),
                                  std::min(height(), image_.height()));
-  if (filter_) (void)filter_(part);  // where it can't, the part shows as it is
+  if (filter_) (void)filter_(part);  // if the filter fails, the part is shown unchanged
   ui::render(painter, part, {}, 1, 1, rect());
 }
 

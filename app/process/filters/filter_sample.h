@@ -1,4 +1,4 @@
-// A small part of the picture, pixel for pixel, as a filter would leave it. Dragging shows other parts.
+// Shows a small part of the picture after a filter, at 100 %. Dragging shows other parts.
 #pragma once
 #include <QWidget>
 
@@ -9,15 +9,15 @@ class FilterSample : public QWidget {
   explicit FilterSample(QWidget* parent);
   void set_image(const PackedDib&);
   void set_filter(Change);
-  void show_corner() { move_to({}); }  // the upper left one
+  void show_corner() { move_to({}); }  // shows the upper left corner
 
  private:
-  void move_to(QPoint offset);  // of the part from the picture's top left corner; it stays inside
+  void move_to(QPoint offset);  // moves the part's corner to this place in the picture; the part stays inside
   void paintEvent(QPaintEvent*) override;
   void mousePressEvent(QMouseEvent*) override;
   void mouseMoveEvent(QMouseEvent*) override;
 
   PackedDib image_;
   Change filter_;
-  QPoint offset_, held_;  // held_: the picture's pixel under the mouse
+  QPoint offset_, held_;  // held_ is the picture's pixel under the mouse
 };

@@ -1,5 +1,5 @@
-// The Filter command: a sheet of four pages. Apply and OK run the filter of the page in front on the whole picture,
-// each run with an undo entry of its own; Cancel takes nothing back.
+// The Filter command: a sheet of four pages. Apply and OK run the filter of the page in front on the whole picture, and
+// each run adds an undo entry. Cancel takes nothing back.
 #pragma once
 
 class CScopeView;

@@ -39,9 +39,9 @@ TEST_F(KernelFile, IsWrittenInThePresentForm) {
       {kOne + kA, kOne + kA},
       {"FFFFFFFF 00000000", "FFFFFFFF 00000000"},
       {kTwo + kB + kA, kTwo + kA + kB},
-      // The older form, with a 0 that stands for 1.
+      // The older form, in which a 0 stands for 1.
       {"01000000" + kOnePoint + "02000000 41E4 00000000", kOne + kOnePoint + "02000000 4100E400 01000000"},
-      // The anchor (5, -1) comes inside the grid of 2 x 2, and the point stays in its cell (0, 1).
+      // The anchor (5, -1) is moved into the grid of 2 x 2, and the point stays in its cell (0, 1).
       {kOne + "02000000 02000000 05000000 FFFFFFFF 01000000 07000000 FBFFFFFF FEFFFFFF 00000000 02000000",
        kOne + "02000000 02000000 01000000 00000000 01000000 07000000 FFFFFFFF FFFFFFFF 00000000 02000000"},
   };
@@ -59,12 +59,12 @@ TEST_F(KernelFile, DamageCostsOnlyWhatCannotBeRead) {
     const Bytes cut(whole.begin(), whole.begin() + static_cast<ptrdiff_t>(length));
     load(cut);
     EXPECT_EQ(on_disk(".damaged"), cut);
-    list.load();  // and is told once
+    list.load();  // the user is told only once
     EXPECT_EQ(list.kernels().size(), length < first.size() ? 25u : 1u) << length;
     EXPECT_EQ(std::exchange(answers.asked, {}).size(), 1) << length;
   }
   Bytes outside = whole;
-  outside[32] = 1;  // the first record's point
+  outside[32] = 1;  // changes a point of the first record
   load(outside);
   EXPECT_EQ(on_disk(), hex(kOne + kB));
 

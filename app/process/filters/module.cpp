@@ -26,7 +26,7 @@ Result plain(PackedDib& image, const ToolValues&) {
 }
 
 Result non_local_means(PackedDib& image, const ToolValues& v) {
-  if (v.at[0] == 1) return Result::Unchanged;  // switched off
+  if (v.at[0] == 1) return Result::Unchanged;  // at 1 the filter is switched off
   const float h = static_cast<float>(v.at[0]) / 16.7f;
   return ipex_nlm_denoise(image, h, h, v.at[1] / 4 | 1, v.at[2] / 7 | 1);
 }

@@ -20,7 +20,8 @@ namespace {
 constexpr Setting<DibInterpolation> kRotateMethod{"Brenlow/Rotate", "Quality", kDibBilinear, kDibBicubic};
 constexpr Setting<DibInterpolation> kScaleMethod{"Brenlow/ImageScale", "Method", kDibBicubic, kDibBicubic};
 
-// A form that ends with the choice of the interpolation, which OK stores. OK is off until something was entered.
+// A form that ends with the choice of the interpolation, which OK stores. OK is disabled until the user has entered
+// something.
 class GeometryDialog : public ui::Dialog {
  public:
   DibInterpolation interpolation() const { return static_cast<DibInterpolation>(method_->currentIndex()); }

@@ -4,4 +4,4 @@
 class CScopeView;
 
 void run_rotate_command(CScopeView&);
-void run_scale_command(CScopeView&);  // lengths stay true: calibration and shapes follow
+void run_scale_command(CScopeView&);  // lengths stay true, since calibration and shapes change with the picture

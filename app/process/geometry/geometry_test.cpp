@@ -79,8 +79,8 @@ TEST_F(ImageCommands, crop_takes_the_shapes_along) {
     QPointF moved;
   } cases[] = {
       {{QPointF(1.4, 0), QPointF(3.4, 2)}, "23/67", {-1, 0}},
-      {{QPointF(1.6, 1), QPointF(9, 7)}, "78/01", {-2, -1}},  // beyond the picture
-      {{QPointF(1, 0), QPointF(2.2, 2)}, nullptr, {}},        // one column is not enough
+      {{QPointF(1.6, 1), QPointF(9, 7)}, "78/01", {-2, -1}},  // the selection reaches beyond the picture
+      {{QPointF(1, 0), QPointF(2.2, 2)}, nullptr, {}},        // a selection of one column is too small
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.selection.left());
@@ -115,7 +115,7 @@ TEST_F(ImageCommands, the_selection_stays_on_what_it_frames) {
   const auto askew = [](ui::Dialog& dialog) { type(dialog, "angle", "30"), click(dialog, "ok"); };
   const struct {
     Cmd command;
-    const char* framed;  // null: no upright frame can hold it
+    const char* framed;  // null if no upright frame can contain the picture
     std::function<void(ui::Dialog&)> use = {};
     const char* picture = "1234/5678";
   } cases[] = {
@@ -151,7 +151,7 @@ struct MeasuredPicture : CommandTest {
 TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   using namespace measure;
   load_unit_file({});
-  units().choose(4);  // micrometres
+  units().choose(4);  // micrometers
   const auto near = [](int x, int y, int px, int py) { return std::abs(x - px) < 8 && std::abs(y - py) < 8; };
   const PackedDib two_dots = testing_dib::make24(400, 200, [&](int x, int y) {
     const int v = near(x, 199 - y, 31, 40) || near(x, 199 - y, 292, 40) ? 0 : 255;
@@ -187,7 +187,7 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
     check(names(view).back());
   }
   run(view, Cmd::Rotate90);
-  shape(1).MoveHandleTo(2, {90, 30}, false);  // it has become a level line
+  shape(1).MoveHandleTo(2, {90, 30}, false);  // the line is level now
   EXPECT_EQ(shape(1).points[0].y, shape(1).points[1].y);
   run(view, Cmd::RotateArbitrary, [](ui::Dialog& dialog) { type(dialog, "angle", "33.3"), click(dialog, "ok"); });
   check("Rotate");
@@ -198,7 +198,7 @@ TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   }
   EXPECT_EQ(shape(0).points, drawn);
   EXPECT_EQ(shape(2).points, drawn_box);
-  view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // all at once
+  view.undo_to(static_cast<int>(view.history().entries().size()) - 1);  // undoes all steps at once
   check("redo");
   view.undo_to(0);
   EXPECT_EQ(shape(2).points, drawn_box);
@@ -217,7 +217,7 @@ TEST_F(MeasuredPicture, has_no_scale_while_it_is_stretched) {
       click(dialog, "ok");
     });
   };
-  resize("33", nullptr);  // by 21 pixels: the nearest to its proportion
+  resize("33", nullptr);  // removes 21 pixels, which keeps the proportions as well as possible
   EXPECT_NEAR(view.calibration(), 5e6 * 0.33, 1);
   resize("20", "21");
   EXPECT_EQ(view.calibration(), 0);
@@ -270,7 +270,7 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
       dialog.accept();
     });
   };
-  enter("0.25");  // in a micrometre
+  enter("0.25");  // in micrometers
   EXPECT_EQ(view.calibration(), 250000);
   EXPECT_EQ(view.image().resolution(), Point32{});
   EXPECT_TRUE(view.image_modified());
@@ -282,7 +282,8 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
 
   PackedDib dots = picture_of("12/34");
   dots.set_resolution({250000, 250000});
-  CScopeView& scanned = open(dots);  // the dialog proposes a file's dots per inch; they are no scale until typed
+  // The dialog proposes the dots per inch of the file, which are no scale until the user types them.
+  CScopeView& scanned = open(dots);
   EXPECT_EQ(scanned.calibration(), 0);
   run(scanned, Cmd::Resolution, [](ui::Dialog& dialog) {
     auto* const value = ui::control<QLineEdit>(dialog, "value");

@@ -1,7 +1,7 @@
-// A graph as an image of its own.
+// Opens a graph as an image.
 #pragma once
 
 class QWidget;
 
-// Opens what the control shows in a new image window; tells the user when memory is short.
+// Opens a picture of the control in a new image window; tells the user if memory is short.
 void capture_graph(QWidget& graph);

@@ -1,5 +1,5 @@
-// The drawing of image dialogs while the mouse drags: one frame of the surface plot of 20 megapixels against one of
-// 0.3.
+// Measures the drawing of image dialogs while the mouse drags: compares a frame of the surface plot of 20 megapixels
+// with one of 0.3 megapixels.
 #include <cmath>
 #include <cstdio>
 #include <vector>
@@ -9,7 +9,7 @@
 
 namespace {
 
-// The same hills at any size, with a camera's noise.
+// Returns the same hills at any size, with a camera's noise.
 PackedDib hills(int width, int height) {
   PackedDib image = PackedDib::create(width, height, 24);
   const DibEdit out = image.edit();

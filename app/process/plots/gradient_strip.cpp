@@ -34,13 +34,13 @@ CBrenlowGradient::CBrenlowGradient(QWidget* parent)
 std::vector<ColorRef> CBrenlowGradient::BuildPalette(int count) const {
   const HlsColor from(start_->chosen()), to(end_->chosen());
   const auto steps = static_cast<float>(std::max(1, count - 1));
-  // Black, white and grey have no hue: the ramp keeps that of its other end.
+  // Black, white and grey have no hue, so the ramp keeps the hue of its other end.
   const float end_hue = to.saturation() > 0 ? to.hue() : from.hue();
   const float start_hue = from.saturation() > 0 ? from.hue() : end_hue;
   float hue = start_hue, lightness = from.lightness(), saturation = from.saturation();
   std::vector<ColorRef> colours;
   for (int i = 0; i < count; ++i) {
-    // The ends as chosen: the sum of the steps may fall a level short.
+    // The ends get exactly the chosen colours, since the sum of the steps may be a level too small.
     colours.push_back(i == 0 ? from.rgb() : i == count - 1 ? to.rgb() : HlsColor(hue, lightness, saturation).rgb());
     hue = std::clamp(hue + (end_hue - start_hue) / steps, 0.0f, 360.0f);
     lightness = std::clamp(lightness + (to.lightness() - from.lightness()) / steps, 0.0f, 1.0f);

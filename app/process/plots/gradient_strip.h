@@ -1,4 +1,4 @@
-// A ramp between two colours, through hue, lightness and saturation: its strip, with a button for each end.
+// A ramp between two colours through hue, lightness and saturation: a strip with a button for each end.
 #pragma once
 #include <vector>
 
@@ -12,8 +12,9 @@ class CColorButton;
 class CBrenlowGradient : public ui::Form {
   Q_OBJECT
  public:
-  explicit CBrenlowGradient(QWidget* parent = nullptr);  // with a rainbow from red to orange
-  std::vector<ColorRef> BuildPalette(int count) const;   // the first is the start colour, the last the end colour
+  explicit CBrenlowGradient(QWidget* parent = nullptr);  // begins with a rainbow from red to orange
+  // The first entry is the start colour, and the last the end colour.
+  std::vector<ColorRef> BuildPalette(int count) const;
 
  signals:
   void changed();

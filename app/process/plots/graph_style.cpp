@@ -17,14 +17,14 @@ QColor ink_on(const QColor& background, float opacity) {
 }
 
 QColor channel_colour(Channel channel, const QColor& background) {
-  // Pure green is lost on white, and pure blue on black.
+  // Pure green is hardly visible on white, and pure blue on black.
   constexpr QRgb kOnLight[] = {0x000000, 0xE00000, 0x00A000, 0x0000FF};
   constexpr QRgb kOnDark[] = {0xFFFFFF, 0xFF5A5A, 0x46DC46, 0x6E9BFF};
   return QColor((is_dark(background) ? kOnDark : kOnLight)[channel]);
 }
 
 void draw_curve(QPainter& painter, const QPolygonF& points, const QColor& colour, double width) {
-  // Piece by piece: the outline of one wide, jagged line takes seconds to fill.
+  // The curve is drawn in pieces, since filling the outline of one wide, jagged line takes seconds.
   QList<QLineF> pieces;
   pieces.reserve(points.size());
   for (qsizetype i = 1; i < points.size(); ++i) pieces.append({points[i - 1], points[i]});

@@ -1,4 +1,4 @@
-// The histogram of an image, with level, count and percentile under the mouse. It changes nothing.
+// Shows the histogram of an image, with level, count and percentile under the mouse. It changes nothing.
 #pragma once
 #include "app/process/plots/graph_style.h"
 #include "platform/packed_dib.h"

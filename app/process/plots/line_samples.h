@@ -1,4 +1,4 @@
-// The colours along a measurement shape.
+// Reads the colours along a measurement shape.
 #pragma once
 #include <vector>
 
@@ -6,6 +6,6 @@
 
 class CScopeView;
 
-// Pixel by pixel along the selected line, polyline or polygon, as far as it lies in the image or the live frame. Each
-// stretch ends before its last point. Empty without such a shape.
+// Returns the colour of each pixel along the selected line, polyline or polygon, if it lies in the image or the live
+// frame. Each stretch ends before its last point. Returns nothing if there is no such shape.
 std::vector<ColorRef> SampleLineProfile(const CScopeView&);

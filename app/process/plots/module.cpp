@@ -9,7 +9,7 @@
 
 namespace {
 
-QPointer<CProfileDlg> g_profile_dialog;  // the main frame's child
+QPointer<CProfileDlg> g_profile_dialog;  // belongs to the main frame
 
 State profile_state(const Context& c) {
   if (!c.view || c.view->picture_size().isEmpty()) return State::Disabled;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kMargin = 2, kArrow = 5, kLabelGap = 5;
 
-// The distance between two ticks, in samples or levels; at least `least` pixels.
+// Returns the distance between two ticks, in samples or levels; on the screen they are at least `least` pixels apart.
 int tick_distance(int pixels, int span, int least) {
   int distance = 10 * ruler_pixel_step(pixels, span);
   while (int64_t{distance} * pixels < int64_t{least} * span) distance *= 2;
@@ -184,7 +184,7 @@ void CGraphImpl::draw_ticks(QPainter& painter) const {
   painter.drawLines(grid);
 }
 
-// Of many samples in one column of pixels only the lowest and the highest count.
+// Returns the curve of a channel. If a column of pixels has many samples, only the lowest and the highest are drawn.
 QPolygonF CGraphImpl::curve(Channel channel) const {
   const QRectF area = QRectF(plot()).translated(0.5, 0.5);
   const Span along = shown(Samples), values = shown(Values);
@@ -219,7 +219,7 @@ void CGraphImpl::paintEvent(QPaintEvent*) {
     return painter.drawText(plot(), Qt::AlignCenter | Qt::TextWordWrap, lintavo_string("ids_profile_no_line"));
   if (has_ticks()) draw_ticks(painter);
   painter.setClipRect(plot().adjusted(0, 0, 1, 1));
-  const double pen = shown(Samples).size() > plot().width() ? 0 : 1;  // crowded curves: as thin as the screen can
+  const double pen = shown(Samples).size() > plot().width() ? 0 : 1;  // crowded curves are drawn as thin as possible
   for (const Channel channel : {kChannelRed, kChannelGreen, kChannelBlue, kChannelAll})
     draw_curve(painter, curve(channel), channel_colour(channel, background), pen);
 }

@@ -1,4 +1,4 @@
-// The ramp of levels under a histogram, from black to the channel's colour, with its scale.
+// Draws the ramp of levels under a histogram, from black to the channel's colour, with its scale.
 #pragma once
 #include <QWidget>
 

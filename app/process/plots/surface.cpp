@@ -48,7 +48,7 @@ void CSurface::mouseMoveEvent(QMouseEvent* event) {
   update();
 }
 
-// The ground with the image's sides, named along the two edges in front, and the heights at its leftmost corner.
+// Draws the ground, with the image's sides named along the two front edges, and the heights at the leftmost corner.
 void CSurface::draw_axes(QPainter& painter) const {
   const ReliefProjection project(view_, size());
   const auto at = [&](float x, float z, float height = 0) {

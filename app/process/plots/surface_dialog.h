@@ -1,4 +1,4 @@
-// The Surface Plot command: an image as a relief, with its scale and colours. It changes nothing.
+// The Surface Plot command shows an image as a relief, with its scale and colours. It changes nothing.
 #pragma once
 #include "platform/packed_dib.h"
 #include "ui/form.h"
