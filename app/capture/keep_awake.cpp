@@ -11,7 +11,7 @@
 
 namespace {
 
-// Without an address the connection would try to start a bus of its own.
+// Returns whether there is a desktop to ask. Without an address, the connection would try to start a bus of its own.
 bool has_desktop() {
   return qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS") ||
          QFileInfo::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/bus");
@@ -41,7 +41,7 @@ void KeepAwake::set(Request& request, bool on) {
 }
 
 void KeepAwake::ask(Request& request) {
-  if (request.asked) return;  // the answer is under way
+  if (request.asked) return;  // the desktop hasn't answered yet
   request.asked = true;
   QDBusMessage call = QDBusMessage::createMethodCall(request.service, request.path, request.interface, "Inhibit");
   const QString why = lintavo_string("ids_video");

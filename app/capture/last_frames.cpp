@@ -12,7 +12,7 @@
 
 namespace {
 
-// Closing the dialog only hides it: the files are written all the same.
+// The window with the number of remaining frames. Closing it only hides it: the files are written all the same.
 class LastFrames : public ui::Dialog {
  public:
   explicit LastFrames(QWidget* parent) : Named(parent), text_(add<QLabel>("text")) {
@@ -22,7 +22,7 @@ class LastFrames : public ui::Dialog {
     column->addWidget(text_);
     column->addWidget(add_button("cut", [this] { dovrin_cut_rest(path_); }), 0, Qt::AlignRight);
     localise("IDD_LASTFRAMES");
-    setAttribute(Qt::WA_ShowWithoutActivating);  // a key that is meant for another window must not press it
+    setAttribute(Qt::WA_ShowWithoutActivating);  // a key that is meant for another window must not press the button
     timer_.callOnTimeout([this] { look(); });
     timer_.start(100);
     look();

@@ -1,5 +1,5 @@
-// A live window with a 20-megapixel camera at 20 frames a second: how busy the main thread is, and whether memory stays
-// flat over an hour's worth of frames (small ones, as fast as they go).
+// Runs a live window with a 20-megapixel camera at 20 frames a second. Measures how busy the main thread is, and
+// whether the used memory stays the same during an hour's worth of frames (small ones, as fast as possible).
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QTimer>

@@ -34,7 +34,7 @@ void LiveStatus::update() {
                              : QString());
   const MagnEntry* const entry = magnifications().current();
   const QString what = entry ? entry->name : lintavo_string("ids_pixel");
-  const double scale = entry ? entry->pixelsPerMetre : source_.view().calibration();  // a film's own
+  const double scale = entry ? entry->pixelsPerMetre : source_.view().calibration();  // a film has a scale of its own
   show(StatusPane::Magnification, what + ": " + (scale > 0 ? format_text("%.2f", scale) : QString("0")));
   show_countdown();
   tick();
@@ -53,7 +53,7 @@ void LiveStatus::tick() {
   show_position();
 }
 
-// The position in a file, with its seek bar; for cameras the places of marker and watermark.
+// Shows the position in a file, with its seek bar, or for cameras the places of marker and watermark.
 void LiveStatus::show_position() {
   const DovrinHandle handle = source_.handle();
   const int64_t duration = dovrin_get_seek(handle);
@@ -69,7 +69,7 @@ void LiveStatus::show_position() {
   CScopeFrame& frame = *source_.view().frame();
   QSlider* const bar = frame.seek_bar();
   if (bar->isHidden()) {
-    bar->setTracking(false);  // one seek when the thumb is let go
+    bar->setTracking(false);  // seeks once, when the user releases the slider
     frame.set_seek_range(0, 100);
   }
   if (!bar->isSliderDown()) frame.set_seek_position(static_cast<int>((position * 100 + duration / 2) / duration));

@@ -12,9 +12,9 @@ namespace {
 struct Figure {
   const char* name;
   bool cross = false, rectangle = false, circle = false;
-  std::array<const char*, 4> sizes = {};  // labels; null: it has no such size
+  std::array<const char*, 4> sizes = {};  // the labels of its sizes; null if the figure has no such size
 };
-// In the order of MarkerGeo::Type.
+// The figures are in the order of MarkerGeo::Type.
 constexpr Figure kFigures[] = {
     {.name = "ids_marker_none"},
     {.name = "ids_marker_cross", .cross = true, .sizes = {"ids_marker_crosswidth", "ids_marker_crossheight"}},
@@ -84,7 +84,7 @@ CMarkerGeoPage::CMarkerGeoPage() {
   localise("IDD_MARKERGEO");
   label(x_)->setText(lintavo_string("ids_marker_x"));
   label(y_)->setText(lintavo_string("ids_marker_y"));
-  // Room for the figure with the most fields, so that nothing jumps.
+  // Reserves room for the figure with the most fields, so that nothing moves when another figure is chosen.
   for (size_t i = 0; i < sizes_.size(); ++i)
     label(sizes_[i])->setText(lintavo_string(kFigures[MarkerGeo::kCrossRectangle].sizes[i]));
   grid->setColumnMinimumWidth(0, label(sizes_.back())->sizeHint().width());

@@ -1,4 +1,4 @@
-// The figure over the live picture: cross, rectangle, circle, or two of them.
+// Chooses the figure over the live picture: a cross, a rectangle, a circle, or two of them.
 #pragma once
 #include <array>
 

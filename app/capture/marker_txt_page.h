@@ -1,4 +1,5 @@
-// The texts in a corner of the live picture: scale bar and magnification (not in astronomy mode), date, clarity factor.
+// Chooses the texts in a corner of the live picture: scale bar and magnification (not in astronomy mode), date, clarity
+// factor.
 #pragma once
 #include "ui/page_sheet.h"
 

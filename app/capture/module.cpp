@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint8_t kLive = Live | Playback;
 
-// Capture commands serve the one live window, whichever window is active.
+// Returns the state of a capture command. These commands work on the only live window, whichever window is active.
 template <auto job, auto can>
 State live(const Context&) {
   LiveRun* const run = current_live_run();
@@ -45,7 +45,7 @@ QString auto_capture_text(const Context&) {
   return lintavo_string(g_astro_mode ? (stops ? "ids_stopacapture" : "ids_startacapture")
                                      : (stops ? "ids_video_stoptimelapse" : "ids_video_starttimelapse"));
 }
-// Checked while it runs.
+// Returns the state of a command that is checked while its work is running.
 template <CameraFlag flag, auto can>
 State record(const Context& c) {
   return camera_context().mask & flag ? State::Checked : live<&LiveRun::recordings, can>(c);

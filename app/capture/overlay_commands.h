@@ -1,4 +1,4 @@
-// Commands for what is drawn over the live picture, and for the source's own dialogs.
+// The commands for overlays of the live picture, and for the source's own dialogs.
 #pragma once
 #include <span>
 

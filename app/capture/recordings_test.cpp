@@ -1,4 +1,4 @@
-// Batches of recordings of a live window.
+// Tests batches of recordings of a live window.
 #include <gtest/gtest.h>
 
 #include "app/capture/testing_live.h"
@@ -29,7 +29,7 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   }
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  kRecordFolder.write("/dev/null/none");  // a batch that can't go on ends and says so
+  kRecordFolder.write("/dev/null/none");  // a batch that can't write its next file ends and tells the user
   live.recordings().ToggleBatchRecord();
   EXPECT_FALSE(live.recordings().batch());
   EXPECT_EQ(answers.asked.size(), 1);

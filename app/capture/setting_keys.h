@@ -1,7 +1,8 @@
-// The settings of live windows that the preferences write.
+// The settings of live windows that the preferences change.
 #pragma once
 #include "app/base/setting.h"
 
-inline constexpr Setting<bool> kScreenAwake{"Settings", "ScreenSaver", true};  // while a source runs
+// Keeps the screen awake while a source is running.
+inline constexpr Setting<bool> kScreenAwake{"Settings", "ScreenSaver", true};
 inline constexpr Setting<bool> kSnapWithGrid{"Settings", "CaptureWithGrid"};
 inline constexpr Setting<bool> kSnapWithMeasurements{"Settings", "CaptureWithMeasurement"};

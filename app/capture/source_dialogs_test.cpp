@@ -1,4 +1,4 @@
-// Dialogs about the source, with a simulated video device.
+// Tests the dialogs about the source, with a simulated video device.
 #include <gmock/gmock.h>
 
 #include <QApplication>
@@ -19,7 +19,7 @@ namespace {
 
 using ui::control;
 
-// Runs `work` on the dialog that opens next.
+// Calls `work` with the next dialog that opens.
 template <class F>
 void when_open(F work) {
   QTimer::singleShot(0, qApp, [work] {
@@ -36,7 +36,7 @@ TEST(Dialogs, SetWhatTheySay) {
   unsetenv("DOVRIN_SIM_VIDEO");
   ASSERT_EQ(dovrin_start(h), S_OK);
 
-  move_watermark(h, nullptr);  // nothing to move: nothing opens
+  move_watermark(h, nullptr);  // there is no watermark, so no dialog opens
   dovrin_set_water(h, 50, PackedDib::create(8, 8, 24));
   when_open([](QDialog& d) {
     control<QSpinBox>(d, "x")->setValue(7);
@@ -70,7 +70,7 @@ TEST(Dialogs, SetWhatTheySay) {
   when_open([](QDialog& d) { d.reject(); });
   show_source_properties(h, nullptr);
 
-  // The camera goes while its dialog is open.
+  // The camera is closed while its dialog is open.
   when_open([h](QDialog& d) {
     dovrin_stop(h);
     control<QSlider>(d, "gain")->setValue(5);

@@ -1,5 +1,5 @@
-// The live picture alone on the monitor of the main frame, which hides meanwhile. A double click, Escape or closing it
-// leads back, and so does the end or loss of the source.
+// Shows the live picture alone on the monitor of the main frame, which is hidden meanwhile. A double click, Escape,
+// closing the picture, and the end or loss of the source all end full screen.
 #pragma once
 #include <QObject>
 #include <optional>

@@ -1,4 +1,5 @@
-// The rectangle of the grey calibration over a live picture, shown and dragged while its dialog is open.
+// The rectangle of the grey calibration over a live picture. It is visible, and can be dragged, while its dialog is
+// open.
 #pragma once
 #include <QPointer>
 

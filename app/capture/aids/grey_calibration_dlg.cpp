@@ -4,7 +4,7 @@
 #include <QTimer>
 
 namespace {
-constexpr int kInterval = 250;  // ms
+constexpr int kInterval = 250;  // in ms
 }
 
 CGreycalibrationDlg::CGreycalibrationDlg(const QRect& area, DovrinHandle source, QWidget* parent)

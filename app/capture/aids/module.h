@@ -1,4 +1,4 @@
-// Aids at a live picture: full screen, aiming marks, histogram pane, guide port, grey calibration.
+// Aids for a live picture: full screen, aiming marks, histogram pane, guide port, grey calibration.
 #pragma once
 #include "app/base/shell.h"
 

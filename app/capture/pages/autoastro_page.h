@@ -1,4 +1,4 @@
-// Time-lapse in astronomy mode, which starts without a dialog.
+// The preferences page for time-lapses in astronomy mode, which start without a dialog.
 #pragma once
 #include "ui/page_sheet.h"
 

@@ -1,4 +1,4 @@
-// The preference page of batches: the number of recordings, and the pause between them.
+// The preferences page for batches: the number of recordings, and the pause between them.
 #pragma once
 #include "ui/page_sheet.h"
 

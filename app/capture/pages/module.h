@@ -1,4 +1,4 @@
-// Preferences of captured files and recordings, and saving in batches.
+// The preferences for captured files and recordings, and saving in batches.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,4 +1,4 @@
-// Where "Quick Save" puts images and what it calls them.
+// The preferences page for the folder and the names of "Quick Save".
 #pragma once
 #include "ui/page_sheet.h"
 

@@ -1,4 +1,4 @@
-// Where recordings go in astronomy mode, what they are called and when they end.
+// The preferences page for recordings in astronomy mode: folder, names and limits.
 #pragma once
 #include "ui/page_sheet.h"
 
