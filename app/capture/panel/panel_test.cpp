@@ -1,4 +1,4 @@
-// Scale and texts of exposure times, their entry, the groups' rows.
+// Tests the scale and texts of exposure times, the dialog for them, and the groups' rows.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -90,7 +90,7 @@ TEST(ExposureEntry, BoxesByTheLongestTime) {
   ExposureEntry hours(nullptr, 100, 4000000000, 3661500000);
   EXPECT_EQ(control<ui::NumberBox>(hours, "hours")->text(), "1");
   EXPECT_EQ(confirmed(hours), 3661500000u);
-  type(control(hours, "minutes"), "59");  // 1 h 59 m: beyond the range, and beyond 32 bits
+  type(control(hours, "minutes"), "59");  // 1 h 59 m is out of range, and doesn't fit into 32 bits
   EXPECT_EQ(confirmed(hours), 0u);
 
   ExposureEntry whole(nullptr, 1, 999, 16, ExposureEntry::Unit::Milliseconds);
@@ -170,7 +170,7 @@ TEST_F(Groups, AutomaticExposureSwitchesTheOtherRows) {
   group->changed(P::AutoExpo);
   EXPECT_FALSE(by_hand());
 
-  // Defaults leave the switch as it is.
+  // The defaults don't change the switch.
   port.writes.clear();
   control<QPushButton>(*group, "defaults")->click();
   ASSERT_EQ(port.writes.size(), 3u);
@@ -179,7 +179,7 @@ TEST_F(Groups, AutomaticExposureSwitchesTheOtherRows) {
   EXPECT_EQ(port.writes[2].prop, P::Gain);
 }
 
-// A position stands for several times, so the camera's answer must not push the slider back by one.
+// A slider position stands for several times, so the camera's answer must not push the slider back by one.
 TEST_F(Groups, EveryStepOfTheExposureSliderCounts) {
   port.infos[P::ExpoTime] = {true, {100, 100}, {10000000, 10000000}, {20000, 20000}, Scale::Cubic};
   port.values[P::ExpoTime] = {100, 100};
@@ -191,7 +191,7 @@ TEST_F(Groups, EveryStepOfTheExposureSliderCounts) {
     group->changed(P::ExpoTime);
     ASSERT_EQ(slider->value(), 216 + i);
   }
-  port.values[P::ExpoTime] = {1000000, 990000};  // the camera changes it by itself
+  port.values[P::ExpoTime] = {1000000, 990000};  // the camera changes the time by itself
   group->changed(P::ExpoTime);
   EXPECT_EQ(slider->value(), 4641);
   EXPECT_EQ(control<QPushButton>(*group, "time_value")->text(), "990ms");

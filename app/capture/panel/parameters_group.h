@@ -1,4 +1,5 @@
-// Parameter groups: named sets of all settings of a camera of Zentrix, which its library keeps for each model.
+// The group for parameter groups: named sets of all settings of a camera of Zentrix, which its library keeps for each
+// model.
 #pragma once
 #include "app/capture/panel/camera_group.h"
 
@@ -13,7 +14,7 @@ class CCameraPgtDlg final : public CCameraBaseDlg {
   void OnCameraFlags() override { enable(); }
 
  private:
-  IZentrixPgt* groups() const;  // null: no camera; to be asked anew after a dialog
+  IZentrixPgt* groups() const;  // returns null without a camera; call this again after a dialog
   std::vector<PgtRecord> records() const;
   std::u16string product() const;
   void fill(int selected);

@@ -9,7 +9,8 @@ namespace panel {
 class CPgtnameDlg final : public ui::Dialog {
  public:
   CPgtnameDlg(QWidget* parent, const QString& name);
-  QString name() const;  // trimmed, and no longer than a record holds; never empty after OK
+  // Returns the trimmed name, which is never longer than a record allows, and never empty after OK.
+  QString name() const;
 
  private:
   QLineEdit* name_;

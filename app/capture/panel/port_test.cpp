@@ -1,4 +1,4 @@
-// What the rows of the groups become at each back end.
+// Tests which calls the rows of the groups cause at each kind of camera.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -52,9 +52,9 @@ TEST_F(NativePortTest, ExposureShowsWhatTheCameraMakesOfIt) {
   V v{54321};
   port->write(P::ExpoTime, v, 0, false);
   EXPECT_EQ(v, (V{54321, 50000}));
-  write(P::ExpoTime, {57000});  // the same for the camera: nothing to count anew
+  write(P::ExpoTime, {57000});  // the camera exposes for the same time, so the countdown doesn't start again
   EXPECT_EQ(window.exposures, std::vector{50000u});
-  camera.ExpoTime = 90000;  // automatic exposure
+  camera.ExpoTime = 90000;  // automatic exposure has changed the time
   port->event(ZENTRIX_EVENT_EXPOSURE);
   EXPECT_EQ(changed, (std::vector{P::ExpoTime, P::Gain}));
   ASSERT_TRUE(port->read(P::ExpoTime, v));
@@ -163,7 +163,7 @@ TEST_F(NetworkPort, ParametersByTheirRecord) {
   context.network.para[QUORLAN_PARA_AGAIN] = {0, 1, 50, 2};
   context.network.para[QUORLAN_PARA_AEXPO] = {0, 0, 1, 1};
   context.network.para[QUORLAN_PARA_AEXPOTARGET] = {0, 0, 255, 240};
-  context.network.para[QUORLAN_PARA_HUE] = {0, 100, 5, 7};  // no range at all
+  context.network.para[QUORLAN_PARA_HUE] = {0, 100, 5, 7};  // this range is impossible
   g_paras = {{QUORLAN_PARA_EXPOTIME, 40000}, {QUORLAN_PARA_AEXPOTARGET, 240}};
 
   auto port = make_port(context);
@@ -177,7 +177,7 @@ TEST_F(NetworkPort, ParametersByTheirRecord) {
   control<QSlider>(*group, "gain")->setValue(17);
   EXPECT_EQ(g_paras[QUORLAN_PARA_AGAIN], 17);
 
-  // Without the switch between automatic and manual exposure the values can only be watched.
+  // Without a switch between automatic and manual exposure, the values can only be read.
   context.network.para[QUORLAN_PARA_AEXPO].absent = 1;
   port = make_port(context);
   group->attach(port.get());
@@ -280,12 +280,12 @@ TEST_F(VideoPortTest, AutomaticModesAreFlagsAndAreWatched) {
   control<QCheckBox>(*group, "auto_exposure")->click();
   EXPECT_FALSE(control(*group, "time")->isEnabled());
   EXPECT_EQ(std::exchange(sets, {}), (Sets{{kControlExposure, -6, kControlAuto}}));
-  values[kControlExposure] = {-3, kControlManual};  // by another program
+  values[kControlExposure] = {-3, kControlManual};  // another program has changed the value
   port->poll();
   EXPECT_TRUE(control(*group, "time")->isEnabled());
   EXPECT_EQ(control<QSlider>(*group, "time")->value(), -3);
 
-  control<QPushButton>(show("CCameraWBUvcDlg"), "defaults")->click();  // its own default is none of its range
+  control<QPushButton>(show("CCameraWBUvcDlg"), "defaults")->click();  // the device's own default is out of its range
   EXPECT_EQ(sets.back(), (Sets::value_type{kControlWhiteBalance, 6503, kControlAuto}));
   EXPECT_TRUE(control<QCheckBox>(*group, "auto_white")->isChecked());
 }
@@ -313,7 +313,7 @@ TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   dovrin_get_nxp(nxp, 14, item);
   EXPECT_EQ(item, 0x2112);
 
-  // In the rectangle the gains are read for a while after each request.
+  // In this mode the gains are read for a while after each request.
   control<QRadioButton>(*group, "roi")->click();
   for (int i = 0; i < 5; ++i) port->frame_arrived(), port->poll();
   dovrin_put_nxp(nxp, 14, 0x3012);

@@ -1,4 +1,4 @@
-// Preferences: which groups the camera pane shows.
+// The preferences page that chooses which groups the camera pane shows.
 #pragma once
 #include <map>
 

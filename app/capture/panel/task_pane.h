@@ -1,4 +1,4 @@
-// A column of groups that open and close by a click on their title.
+// A column of groups that the user opens and closes with a click on their titles.
 #pragma once
 #include <QAbstractButton>
 #include <QScrollArea>
@@ -17,7 +17,7 @@ class Section final : public QWidget {
   void set_collapsed(bool);
 
  signals:
-  void clicked();  // the user opened or closed it
+  void clicked();  // emitted when the user has opened or closed the section
 
  private:
   QAbstractButton* header_;
@@ -29,9 +29,9 @@ class TaskPane : public QScrollArea {
  public:
   explicit TaskPane(QWidget* parent = nullptr);
   Section* add_section(const QString& title, const char* icon, QWidget* body);
-  void remove_section(Section*);  // its body stays: hidden, a child of the pane
+  void remove_section(Section*);  // the section's body stays as a hidden child of the pane
   const std::vector<Section*>& sections() const { return sections_; }
-  QSize minimumSizeHint() const override;  // no narrower than its groups
+  QSize minimumSizeHint() const override;  // the pane is never narrower than its groups
   QSize sizeHint() const override;
 
  protected:

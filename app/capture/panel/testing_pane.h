@@ -1,4 +1,4 @@
-// For tests of the whole pane over a fake camera.
+// For tests of the whole pane with a fake camera.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@
 
 namespace panel {
 
-// A pane as a new user finds it.
+// The pane as a new user finds it.
 struct WithPane : testing::Test {
   WithPane() {
     g_astro_mode = false;

@@ -12,7 +12,7 @@ namespace {
 
 struct Unit {
   const char* name;
-  uint32_t length;  // microseconds
+  uint32_t length;  // in microseconds
   int most;
 };
 constexpr Unit kUnits[] = {{"hours", kHour, 9},
