@@ -1,4 +1,4 @@
-// The library's functions that tell a source what to draw over its picture.
+// The library's functions for the overlays of a source's picture.
 #include <algorithm>
 
 #include "dovrin/session.h"

@@ -1,4 +1,4 @@
-// With the real camera library and its simulated cameras.
+// Tests the library with the real camera library and its simulated cameras.
 #include <gmock/gmock.h>
 
 #include <QTemporaryDir>
@@ -94,7 +94,7 @@ TEST(Camera, FromTheListToEveryChangeOfItsPicture) {
   dovrin_install({});
 }
 
-// A simulated camera that sends frames as fast as they are read.
+// Opens a simulated camera that sends frames as fast as they are read.
 struct FastCamera {
   explicit FastCamera(const char* model) {
     setenv("ZENTRIX_SIM", model, 1);
@@ -151,7 +151,7 @@ TEST(Camera, AStackGetsAllBitsOfItsFrames) {
 }
 
 TEST(Camera, AStackSeesNoFrameFromBeforeItBegan) {
-  const FastCamera fast("Usb3SonyIspCmos19M8");  // so there is always one under way
+  const FastCamera fast("Usb3SonyIspCmos19M8");  // so that a frame is always on its way
   const auto& [window, h, camera] = fast;
   ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, 1), 0);
   for (int flip = 0; flip < 4; ++flip) {

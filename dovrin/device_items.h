@@ -9,7 +9,7 @@ enum Item {
   kMains = 6,
   kAutoExposure = 7,
   kBalance = 8,
-  kTime = 12,  // ms
+  kTime = 12,  // in ms
   kGain = 14,
   kSharpness = 65,
   kSaturation = 66,
@@ -19,7 +19,7 @@ enum Item {
   kBlue = 71,
   kGamma = 72,
   kDenoise = 73,
-  kLeft = 113,  // of the rectangle in which white is measured
+  kLeft = 113,  // the first edge of the rectangle in which white is measured
   kRight = 114,
   kTop = 115,
   kBottom = 116,
@@ -32,12 +32,12 @@ enum Item {
   kFlipV = 3,
   kTarget = 4,
   kDenoise = 5,
-  kLeft = 6,  // of the rectangle in which white is measured
+  kLeft = 6,  // the first edge of the rectangle in which white is measured
   kWidth = 7,
   kTop = 8,
   kHeight = 10,
   kGains = 14,  // blue << 8 | red
   kBalance = 16,
-  kTime = 17,  // ms
+  kTime = 17,  // in ms
 };
 }  // namespace nxp

@@ -1,4 +1,4 @@
-// Tells when cameras are plugged in or pulled out: their files come and go.
+// Notices when cameras are plugged in or pulled out, by the files that appear and vanish.
 #pragma once
 #include <QFileSystemWatcher>
 #include <QTimer>
@@ -10,7 +10,7 @@ namespace dovrin {
 
 class DeviceWatch {
  public:
-  explicit DeviceWatch(platform::WindowId window);  // which gets UM_CAMERA_LIST
+  explicit DeviceWatch(platform::WindowId window);  // the window gets UM_CAMERA_LIST
 
  private:
   std::vector<DovrinDeviceInfo> known_;

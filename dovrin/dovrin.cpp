@@ -1,4 +1,4 @@
-// The library itself: its start and end, and the table of handles. Its other functions stand in calls_*.cpp.
+// The start and end of the library, and the table of handles. Its other functions are in calls_*.cpp.
 #include "dovrin/dovrin.h"
 
 #include <QFileInfo>
@@ -89,5 +89,5 @@ DovrinHandle dovrin_file(platform::WindowId window, const QString& path) {
   return dovrin::open(window, {path, QFileInfo(path).fileName(), kSourceFile});
 }
 void dovrin_stop(DovrinHandle h) {
-  auto node = dovrin::library().sessions.extract(h);  // from now on nobody finds it
+  auto node = dovrin::library().sessions.extract(h);  // from now on no call finds the session
 }

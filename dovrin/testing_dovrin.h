@@ -1,4 +1,4 @@
-// A window that keeps what it is told, for tests.
+// For tests: a window that records its messages.
 #pragma once
 #include <QCoreApplication>
 #include <functional>
