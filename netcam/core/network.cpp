@@ -15,7 +15,7 @@
 namespace quorlan {
 namespace {
 
-// Tells when the machine's IPv4 addresses change.
+// Notices when the machine's IPv4 addresses change.
 class address_watch : public usys_socket_handler {
  public:
   address_watch(usys_smartptr<usys_reactor> reactor, std::function<void()> changed)
@@ -38,7 +38,7 @@ class address_watch : public usys_socket_handler {
     char message[4096];
     while (recv(socket_, message, sizeof message, 0) > 0) {
     }
-    changed_();  // also when the queue overran
+    changed_();  // also called when the queue has overflowed
   }
   void handle_write() override {}
   void close() override {
@@ -54,12 +54,12 @@ struct Network : usys_smartptr_mtbase {
   usys_smartptr<usys_reactor> reactor;
   usys_smartptr<CMgr> table;
   std::thread thread;
-  // The rest belongs to the reactor's thread.
+  // The following members belong to the reactor's thread.
   std::vector<uint32_t> addresses;
   std::vector<usys_smartptr<discovery_session>> sessions;
   int countdown = 0;
 
-  // One session for each local address; nothing happens while the addresses stay the same.
+  // Opens a session for each local address, and does nothing if the addresses are the same as before.
   void discovry_init() {
     std::vector<uint32_t> now = usys_get_ipv4_list();
     if (now == addresses) return USYS_LOG("discovry_init: leave, equal, %zu", now.size());
@@ -79,7 +79,7 @@ struct Network : usys_smartptr_mtbase {
     reactor->post_task([this] {
       discovry_init();
       reactor->schedule_timer(1000, true, [this] { table->handle_timeout(false); });
-      // An address that has just come may not be usable yet: a second look follows the first.
+      // An address that has just appeared may not be usable yet, so the addresses are read a second time.
       reactor->schedule_timer(600, true, [this] {
         if (countdown > 0 && --countdown == 0) discovry_init();
       });

@@ -1,4 +1,4 @@
-// For tests: what a player finds in a recording of the numbered video.
+// For tests: reads a recording of the numbered video as a player would.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,8 +9,8 @@ namespace quorlan::testing {
 
 struct Recording {
   bool starts_with_key = false;
-  std::vector<double> times;  // of its packets, in seconds
-  std::vector<int> numbers;   // of its pictures
+  std::vector<double> times;  // times of its packets, in seconds
+  std::vector<int> numbers;   // numbers of its pictures
 };
 
 inline Recording read_recording(const std::string& path) {

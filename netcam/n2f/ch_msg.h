@@ -1,4 +1,4 @@
-// The messages to a distribute thread.
+// The messages that are sent to a distribute thread.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace quorlan {
 
-// Ids run 1, 2, 3 ... through the life of the process.
+// Returns the ids 1, 2, 3 ..., each only once in the life of the process.
 inline uint32_t next_channel_id() {
   static std::atomic<uint32_t> last{0};
   return ++last;
@@ -17,7 +17,7 @@ inline uint32_t next_channel_id() {
 struct CAddChMsg : ChannelParams {
   Protocol kind() const { return url.empty() ? protocol : Protocol::Rtsp; }
   uint32_t channel = 0;
-  uint32_t parent = 0;  // for an RTP channel: its session's id
+  uint32_t parent = 0;  // for an RTP channel, the id of its session
 };
 struct CDelChMsg {
   uint32_t channel;

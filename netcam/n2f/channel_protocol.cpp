@@ -58,7 +58,7 @@ std::vector<uint8_t> pack_rtcp(Direction direction, const ChannelGuid& guid) {
   out.zeros(20);
   out.u32(0x81CA0002);
   out.u32(ssrc);
-  out.u16(0x0102);  // a name of two letters
+  out.u16(0x0102);  // a name with two letters
   out.text8("aa");
   return out.take();
 }

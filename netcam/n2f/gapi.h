@@ -1,4 +1,5 @@
-// Addresses and sockets of the stack. IPv4 only, and numeric: a name would make a distribute thread wait.
+// Addresses and sockets of the stack. Addresses are IPv4 and numeric, since looking up a name would make a distribute
+// thread wait.
 #pragma once
 #include <netinet/in.h>
 
@@ -26,7 +27,7 @@ struct CSocketAddrInfo {
 
 namespace GApi {
 
-// Bound and non-blocking; handle is -1 after a failure.
+// The new socket is bound and non-blocking. After a failure `handle` is -1.
 N2fResult CreateSocket(int& handle, const std::string& address, uint16_t port, Protocol kind);
 void SetSocketBuffers(int handle, int send_size, int receive_size);
 

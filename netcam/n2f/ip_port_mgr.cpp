@@ -48,7 +48,7 @@ bool CIpPortMgr::Release(const std::string& address, Protocol protocol, uint16_t
   return true;
 }
 
-// Within the preferred range, else below it, else above it.
+// Returns a port within the preferred range, or else below it, or else above it.
 uint16_t CIpPortMgr::TakeInRange(PortBlock& block, int lowest, int highest) {
   uint16_t port = TakeRandom(block, std::max(lowest, lowest_), std::min(highest, highest_));
   if (!port) port = TakeRandom(block, lowest, std::min(highest, lowest_ - 1));

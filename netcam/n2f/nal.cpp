@@ -7,7 +7,8 @@
 namespace quorlan {
 namespace {
 
-// The bits of a unit without the bytes that keep start codes out of it. Past the end all is 0 and ok() false.
+// Reads the bits of a unit without the bytes that keep start codes out of the unit. After the end it reads zeros, and
+// ok() returns false.
 class BitReader {
  public:
   explicit BitReader(std::span<const uint8_t> data) : in_(data) {}
@@ -87,26 +88,26 @@ bool ParamSet::store(std::span<const uint8_t> unit) {
   return true;
 }
 
-// ITU-T H.264, 7.3.2.1.1, up to the size.
+// Reads the set as far as the size, after ITU-T H.264, 7.3.2.1.1.
 PictureSize ReadSpsSize(std::span<const uint8_t> sps) {
   constexpr uint32_t kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128, 144};
   BitReader in(sps_payload(sps));
   const uint32_t profile = in.bits(8);
-  in.bits(16);                  // constraints, level
-  if (in.ue() > 31) return {};  // its id
+  in.bits(16);                  // skips constraints and level
+  if (in.ue() > 31) return {};  // the set's id
   if (std::ranges::count(kHighProfiles, profile)) {
     const uint32_t chroma_format = in.ue();
     if (chroma_format > 3) return {};
     if (chroma_format == 3) in.bit();
-    in.ue();  // bit depths
+    in.ue();  // skips the bit depths
     in.ue();
-    in.bit();  // transform bypass
+    in.bit();  // skips the transform bypass
     const int lists = !in.bit() ? 0 : chroma_format == 3 ? 12 : 8;
     for (int i = 0; i < lists; ++i) {
       if (in.bit()) skip_scaling_list(in, i < 6 ? 16 : 64);
     }
   }
-  if (in.ue() > 12) return {};  // bits of a frame's number
+  if (in.ue() > 12) return {};  // the bits of a frame's number
   const uint32_t order_type = in.ue();
   if (order_type > 2) return {};
   if (order_type == 0) in.ue();
@@ -118,7 +119,7 @@ PictureSize ReadSpsSize(std::span<const uint8_t> sps) {
     if (offsets > 255) return {};
     for (uint32_t i = 0; i < offsets; ++i) in.se();
   }
-  in.ue();  // reference frames
+  in.ue();  // skips the number of reference frames
   in.bit();
   const uint64_t width = 16 * (uint64_t{in.ue()} + 1), height = 16 * (uint64_t{in.ue()} + 1);
   if (!in.ok() || width > UINT16_MAX || height > UINT16_MAX) return {};

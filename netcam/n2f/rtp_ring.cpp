@@ -6,10 +6,10 @@
 namespace quorlan {
 namespace {
 
-constexpr uint16_t kLate = 4096;          // further behind: the sender counts anew
-constexpr uint16_t kFarAhead = 1024;      // likewise
-constexpr uint32_t kLongestFrame = 4096;  // packets
-constexpr uint64_t kOverdue = 100;        // ms
+constexpr uint16_t kLate = 4096;          // if a packet is further behind, the sender has started a new count
+constexpr uint16_t kFarAhead = 1024;      // if a packet is further ahead, the sender has started a new count
+constexpr uint32_t kLongestFrame = 4096;  // in packets
+constexpr uint64_t kOverdue = 100;        // in ms
 
 }  // namespace
 
@@ -17,7 +17,7 @@ void CRtpDataRing::Put(RtpPacketBuf* packet, uint64_t now) {
   if (state_ == State::Collecting && ahead(*packet) == 0) {
     ++expected_;
     Append(packet);
-    return Flush();  // those that overtook it
+    return Flush();  // delivers the packets that have overtaken this one
   }
   Flush();
   if (state_ != State::Unseen && ahead(*packet) >= 65536 - kLate) return pool_.PushFront(packet);
@@ -26,7 +26,7 @@ void CRtpDataRing::Put(RtpPacketBuf* packet, uint64_t now) {
     state_ = State::Waiting;
     expected_ = packet->sequence;
   }
-  while (ahead(*packet) >= kSlots) {  // the expected one is given up
+  while (ahead(*packet) >= kSlots) {  // the expected packet is given up
     DropFrame();
     ++expected_;
     Flush();
@@ -45,13 +45,13 @@ void CRtpDataRing::SkipOverdue(uint64_t now) {
     DropFrame();
     expected_ += gap;
     Flush();
-    gap = 0;  // there may be another one
+    gap = 0;  // there may be another gap
   }
 }
 
 void CRtpDataRing::Flush() {
   while (RtpPacketBuf* const packet = std::exchange(slots_[expected_ % kSlots], nullptr)) {
-    if (packet->sequence != expected_) return pool_.PushFront(packet);  // left over from a repeated one
+    if (packet->sequence != expected_) return pool_.PushFront(packet);  // the packet remained after a repeated one
     ++expected_;
     if (state_ == State::Waiting && !packet->entry) {
       if (packet->marker) state_ = State::Boundary;
@@ -71,7 +71,7 @@ void CRtpDataRing::Append(RtpPacketBuf* packet) {
   frame_.key |= packet->key;
   frame_.bytes += packet->length;
   if (++frame_.packets > kLongestFrame) return DropFrame();
-  // Some cameras mark each parameter set: those belong to the picture that follows.
+  // Some cameras set the marker on each parameter set. Such sets belong to the next picture.
   if (!packet->marker || !has_picture_) return;
   if (frame_.key) state_ = State::Collecting;
   if (state_ == State::Collecting) {

@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t kLongestValue = 255;
 
-// Of name=value, name="value", ...
+// Returns the value of a parameter in a list such as name=value, name="value".
 std::optional<std::string_view> parameter(std::string_view list, std::string_view name) {
   while (!list.empty()) {
     const std::string_view key = platform::trim(take_until(list, "="));
@@ -38,7 +38,7 @@ std::string base64(const std::string& text) {
   std::string out(AV_BASE64_SIZE(text.size()), '\0');
   av_base64_encode(out.data(), static_cast<int>(out.size()), platform::as_bytes(text).data(),
                    static_cast<int>(text.size()));
-  out.pop_back();  // its zero
+  out.pop_back();  // removes the terminating zero
   return out;
 }
 

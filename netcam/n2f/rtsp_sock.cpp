@@ -14,9 +14,9 @@ namespace {
 constexpr int kOk = 200, kUnauthorized = 401;
 constexpr uint32_t kChecksToPlay = 2;
 constexpr size_t kLongestSession = 511;
-constexpr int64_t kUsualTimeout = 60;  // s; two checks
+constexpr int64_t kUsualTimeout = 60;  // in seconds; two checks
 
-// Of what follows a session's id: ";timeout=20".
+// Returns the time-out from the text after a session's id, such as ";timeout=20".
 int64_t session_timeout(std::string_view parameters) {
   while (!parameters.empty()) {
     std::string_view value = take_until(parameters, ";");
@@ -74,10 +74,10 @@ CBaseSocket::Got CRtspSock::Recv(RtpPacketBuf& buffer) {
   return Got::Closed;
 }
 
-// There is one request under way at a time, so the state tells what a reply is about.
+// Handles a reply. Only one request is waiting at a time, so the state shows to which request the reply belongs.
 bool CRtspSock::ParseAck(std::string_view head, std::string_view body) {
   const int status = rtsp_status(head);
-  if (status < kOk) return true;  // the server's own request, or a word that it is still at work
+  if (status < kOk) return true;  // a request of the server's own, or a message that it is still working
   switch (state_) {
     case State::Options:
       return SendDescribeCmd(State::Describe);
@@ -160,7 +160,7 @@ bool CRtspSock::CheckAlive() {
     return false;
   }
   send_in_session("GET_PARAMETER");
-  return !interleaved() || CBaseSocket::CheckAlive();  // an RTP channel has its own check
+  return !interleaved() || CBaseSocket::CheckAlive();  // an RTP channel has a check of its own
 }
 
 }  // namespace quorlan

@@ -1,6 +1,7 @@
-// An RTSP session: OPTIONS, DESCRIBE (again with a login, if the server asks), SETUP and PLAY, then GET_PARAMETER at
-// each check (and between them, if the server names a short time-out) and TEARDOWN at its end. Any step that fails
-// closes it. Its video comes on a UDP channel that it asks its thread for, or between the replies.
+// An RTSP session: OPTIONS, DESCRIBE (again with a login, if the server asks for one), SETUP and PLAY, then
+// GET_PARAMETER at each check (and between checks, if the server has a short time-out) and TEARDOWN at its end. If any
+// step fails, the session is closed. Its video comes on a UDP channel, which the session requests from its thread, or
+// between the replies.
 #pragma once
 #include <functional>
 #include <string>
@@ -14,7 +15,7 @@ namespace quorlan {
 
 class CRtspSock final : public CBaseSocket {
  public:
-  // Opens the RTP channel of a session and returns its port; 0: failed.
+  // Opens the RTP channel of a session and returns its port, or 0 after a failure.
   using OpenRtpChannel = std::function<uint16_t(const CBaseSocket& session)>;
 
   CRtspSock(const CAddChMsg& request, CPtrQue& pool, OpenRtpChannel open_rtp_channel);
@@ -24,7 +25,8 @@ class CRtspSock final : public CBaseSocket {
   std::optional<uint64_t> do_what_is_due() override;
 
  private:
-  enum class State { Connecting, Options, Describe, DescribeWithLogin, Setup, Play, Playing };  // what was sent last
+  // The last request that was sent.
+  enum class State { Connecting, Options, Describe, DescribeWithLogin, Setup, Play, Playing };
 
   bool interleaved() const { return request_.protocol == Protocol::Tcp; }
   bool OnConnected() override;
@@ -41,7 +43,7 @@ class CRtspSock final : public CBaseSocket {
   RtspLogin login_;
   State state_ = State::Connecting;
   uint32_t sequence_ = 0, checks_before_play_ = 0;
-  uint64_t renew_every_ = 0, renew_at_ = 0;  // ms; 0: the checks come often enough for the session's time-out
+  uint64_t renew_every_ = 0, renew_at_ = 0;  // in ms; 0 if the checks are frequent enough for the session's time-out
   std::string session_, session_control_;
   StreamBuffer stream_;
 };

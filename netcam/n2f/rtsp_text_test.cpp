@@ -1,4 +1,4 @@
-// RTSP messages and session descriptions as servers write them.
+// Tests RTSP messages and session descriptions in the form in which servers write them.
 #include <gmock/gmock.h>
 
 #include "netcam/n2f/rtsp_login.h"
