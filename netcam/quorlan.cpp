@@ -1,4 +1,4 @@
-// The exported functions, and what starts and stops with the library.
+// The exported functions, and everything that starts and stops with the library.
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -23,7 +23,7 @@ namespace {
 constexpr int kMediaLevels[] = {AV_LOG_QUIET, AV_LOG_WARNING, AV_LOG_TRACE};
 
 std::atomic<bool> g_with_network = true;
-platform::Mutex g_lifecycle;  // Init and Fini, one at a time
+platform::Mutex g_lifecycle;  // lets Init and Fini run one at a time
 int g_started = 0;
 
 CQuorlan* stream_of(HQuorlan handle) {
@@ -40,7 +40,8 @@ void ffmpeg_log_callback(void*, int level, const char* format, va_list arguments
   USYS_LOG("ffmpeg: %s", line);
 }
 
-// Only a record of the table leads here, and only to the camera's own stream.
+// Opens a camera of the table. Only this function uses a record's stream URL, and that URL must lead to the camera
+// itself.
 HQuorlan open_camera(const std::string& serial) {
   const auto table = device_table();
   const auto device = table && serial.starts_with("qz") ? table->find(serial) : std::nullopt;
@@ -59,7 +60,7 @@ HQuorlan open_source(const std::string& source) {
   return stream.get();
 }
 
-// With any other address or mask nobody would reach the camera again.
+// Returns whether these are a fixed address and mask. With any others nobody would reach the camera again.
 bool is_fixed_address(const QuorlanNetwork& network) {
   const auto parse = [](const auto& text) {
     return usys_parse_ipv4(platform::to_utf8(platform::until_zero({text, std::size(text)})));
@@ -94,7 +95,7 @@ void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   const platform::Lock guard(g_lifecycle);
   if (++g_started != 1) return;
   const bool with_network = g_with_network;
-  av_log_set_callback(ffmpeg_log_callback);  // FFmpeg's own prints logins
+  av_log_set_callback(ffmpeg_log_callback);  // FFmpeg's own callback prints logins
   av_log_set_level(with_network ? AV_LOG_TRACE : AV_LOG_QUIET);
   avformat_network_init();
   if (!with_network) return;

@@ -1,4 +1,4 @@
-// The first video of a session description.
+// Reads the first video of a session description.
 #pragma once
 #include <optional>
 #include <string>
@@ -9,12 +9,12 @@
 namespace quorlan {
 
 struct SdpVideo {
-  std::string session_control, track_control;  // URLs
-  RtpFormat format;                            // its payload type, and the parameter sets if it has them
+  std::string session_control, track_control;  // both are URLs
+  RtpFormat format;  // the video's payload type, and its parameter sets if the description has them
 };
 
-// Reads the answer to DESCRIBE for this URL: its head and its body. Nothing: no video in H.264 or H.265; the log says
-// why.
+// Reads the answer to DESCRIBE for this URL: its head and its body. Returns nothing if there is no video in H.264 or
+// H.265; then the log has the reason.
 std::optional<SdpVideo> ParseDescribeSdpAck(std::string_view url, std::string_view head, std::string_view sdp);
 
 }  // namespace quorlan

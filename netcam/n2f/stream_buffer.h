@@ -1,4 +1,4 @@
-// The received bytes of a TCP connection that are not yet taken apart.
+// The received bytes of a TCP connection that have not been handled yet.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -8,21 +8,21 @@
 
 namespace quorlan {
 
-// The item at their front.
+// The item at the front of the buffer.
 struct StreamItem {
   enum class Kind { Incomplete, Broken, Skipped, Packet, Message } kind = Kind::Incomplete;
-  size_t length = 0;                    // of all of it
-  std::span<const uint8_t> head, body;  // a packet is a body alone
+  size_t length = 0;                    // length of the whole item
+  std::span<const uint8_t> head, body;  // a packet has only a body
 };
 
 class StreamBuffer {
  public:
-  static constexpr size_t kSize = 16384;  // more than any item
+  static constexpr size_t kSize = 16384;  // larger than any item
 
   std::span<const uint8_t> bytes() const { return {bytes_.data() + begin_, end_ - begin_}; }
-  void consume(size_t length) { begin_ += length; }  // the bytes stay valid until room is made
+  void consume(size_t length) { begin_ += length; }  // the bytes stay valid until room() is called
 
-  // The space to receive more into; add() then tells how much has come.
+  // Returns the space for further bytes; add() must then be called with the number of bytes that came.
   std::span<uint8_t> room() {
     memmove(bytes_.data(), bytes_.data() + begin_, end_ - begin_);
     end_ -= std::exchange(begin_, 0);

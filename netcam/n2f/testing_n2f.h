@@ -1,4 +1,4 @@
-// For tests: the stack with clients that note everything.
+// For tests: the stack with clients that record everything.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ namespace quorlan::testing {
 
 using Bytes = std::vector<uint8_t>;
 
-// "80 7A", with or without blanks.
+// Converts a text such as "80 7A", with or without blanks.
 inline Bytes from_hex(std::string text) {
   std::erase(text, ' ');
   Bytes bytes;
@@ -26,7 +26,7 @@ inline Bytes from_hex(std::string text) {
   return bytes;
 }
 
-// Of payload type 96.
+// Returns a packet of payload type 96.
 inline Bytes rtp(int sequence, const std::string& payload, bool marker = false) {
   Bytes packet = from_hex("80 60 0000 00000E10 01020304" + payload);
   packet[1] |= marker ? 0x80 : 0;
@@ -57,7 +57,7 @@ class Listener : public ChannelClient {
     events_.emplace_back(event, data);
   }
 
-  // Returns its id.
+  // Returns the channel's id.
   uint32_t add(ChannelParams params) {
     params.client = this;
     return id = CChannelMgr::AddChannel(params);
@@ -90,13 +90,13 @@ class Listener : public ChannelClient {
   std::vector<std::pair<ChannelEvent, ChannelEventData>> events_ GUARDED_BY(lock_);
 };
 
-// Runs for the length of a test.
+// Runs the stack for the length of a test.
 struct Stack {
   Stack() { CChannelMgr::Startup(); }
   ~Stack() { CChannelMgr::Shutdown(); }
 };
 
-// The check of every 30 s, now.
+// Runs the check at once that otherwise happens every 30 s.
 inline void check_channels() {
   for (int tick = 0; tick < 3; ++tick) CChannelMgr::OnTimer();
 }

@@ -1,4 +1,4 @@
-// A channel of datagrams: a plain one, or the one that receives a session's RTP.
+// A channel of datagrams: a plain channel, or the channel that receives a session's RTP.
 #pragma once
 #include "netcam/n2f/base_sock.h"
 
@@ -15,7 +15,7 @@ class CUdpSock final : public CBaseSocket {
   bool ConnectTo(CSocketAddrInfo peer);
   Got RecvFirst(std::span<const uint8_t> packet, const CSocketAddrInfo& source, RtpPacketBuf& buffer);
   void SendRtcp();
-  bool DrainRtcp();  // true: something had come
+  bool DrainRtcp();  // returns whether anything had come
 
   CSocketAddrInfo peer_;
 };

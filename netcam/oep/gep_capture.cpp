@@ -10,10 +10,10 @@
 namespace quorlan {
 namespace {
 constexpr uint16_t kStillPort = 555;
-constexpr uint32_t kPatience = 30000;  // ms from the request to the answer
+constexpr uint32_t kPatience = 30000;  // in ms, from the request to the answer
 }  // namespace
 
-// A connection with the one request that it ever makes.
+// A connection, which makes a single request.
 class cap_transceiver : public usys_transceiver_tcp {
  public:
   cap_transceiver(usys_smartptr<usys_reactor> reactor, usys_smartptr<still_captures> owner,
@@ -42,7 +42,8 @@ class cap_transceiver : public usys_transceiver_tcp {
   bool handle_input(std::span<const uint8_t> frame) override {
     const auto header = unpack_gep_header(frame);
     if (!header) return false;
-    if (header->id != kCaptureResponse || header->sequence != kSequence) return true;  // not our answer
+    // This is the answer to another request.
+    if (header->id != kCaptureResponse || header->sequence != kSequence) return true;
     const auto response = unpack_capture_response(frame);
     if (!response) {
       USYS_LOG("gep_prot_servant::proc_request_tpl unpack msg %d failed", header->id);
@@ -77,7 +78,7 @@ class cap_transceiver : public usys_transceiver_tcp {
   }
 
   const usys_smartptr<still_captures> owner_;
-  QUORLAN_CAPTURE_CALLBACK done_;  // null: called
+  QUORLAN_CAPTURE_CALLBACK done_;  // null after the callback was called
   void* const ctx_;
   usys_timer_ref timer_;
 };

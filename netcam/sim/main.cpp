@@ -1,5 +1,5 @@
-// netcam-sim [COUNT [WIDTH HEIGHT]]: simulated network cameras on loopback until the program is ended. They are of
-// five kinds in turn, and film what sim::Setting says.
+// netcam-sim [COUNT [WIDTH HEIGHT]] runs simulated network cameras on loopback until the program is ended. The cameras
+// are of five kinds in turn, and show the scene that sim::Setting chooses.
 extern "C" {
 #include <libavutil/log.h>
 }

@@ -1,4 +1,4 @@
-// Everything that comes from the network, cut short and changed at random. The sanitizers are the judges.
+// Gives the parsers of all network data shortened and randomly changed input. The sanitizers find the faults.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -23,7 +23,7 @@ namespace {
 using testing::from_hex;
 using testing::kSps;
 
-// Up to the packet that the decoder gets.
+// Returns a parser for everything up to the packet that the decoder gets.
 auto rtp_parser(uint32_t codec) {
   return [codec, buffer = std::make_shared<RtpPacketBuf>()](std::span<const uint8_t> data) {
     RtpFormat format;
@@ -37,7 +37,7 @@ auto rtp_parser(uint32_t codec) {
   };
 }
 
-// Gives each item to the parser of its kind.
+// Returns a parser that passes each item on to the parser for its kind.
 auto stream_parser(const std::function<StreamItem(std::span<const uint8_t>)>& next) {
   return [next](std::span<const uint8_t> data) {
     for (StreamItem item; (item = next(data)).length; data = data.subspan(item.length)) {
@@ -105,7 +105,7 @@ TEST(Parsers, SurviveDamagedMessages) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     for (size_t length = 0; length <= c.valid.size(); ++length) {
-      // In a block of its own size, so that one byte too far is seen.
+      // The block has exactly this size, so that the sanitizer notices one byte too many.
       c.parse(std::vector<uint8_t>(c.valid.begin(), c.valid.begin() + static_cast<ptrdiff_t>(length)));
     }
     for (int i = 0; i < 2000; ++i) {

@@ -11,10 +11,11 @@
 namespace netsim {
 
 sockaddr_in socket_address(const std::string& address, uint16_t port);
-int open_port(int type, const std::string& address, uint16_t port);  // a stream socket listens; -1 and errno
+// A stream socket listens; returns -1 and sets errno after a failure.
+int open_port(int type, const std::string& address, uint16_t port);
 
 constexpr int kTimeout = -1, kStopped = -2;
-// The index of a socket that can be read, or one of the two above.
+// Returns the index of a socket that can be read, or one of the two values above.
 int wait_readable(std::span<const int> sockets, const platform::Event& stop, int64_t milliseconds);
 bool send_all(int fd, std::span<const uint8_t> data);
 

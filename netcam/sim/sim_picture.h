@@ -1,4 +1,4 @@
-// The picture of a simulated network camera that follows its parameters.
+// The picture of a simulated network camera, which changes with the camera's parameters.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -12,10 +12,11 @@ namespace netsim {
 class LivePicture {
  public:
   LivePicture(Camera& camera, const CameraOptions& options);
-  // Rows top-down, blue, green, red. The automatic modes take a step, and tell the camera's peers. Any thread.
+  // Returns rows from the top, with blue, green and red. The automatic modes take a step, and the camera's peers are
+  // informed. May be called from any thread.
   std::vector<uint8_t> take(int width, int height);
-  int64_t bits_per_second() const;                    // of video whose frames are all key frames
-  std::vector<uint8_t> still(int width, int height);  // JPEG
+  int64_t bits_per_second() const;                    // for video in which every frame is a key frame
+  std::vector<uint8_t> still(int width, int height);  // returns a JPEG
 
  private:
   sim::Controls controls() const;

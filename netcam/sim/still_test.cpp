@@ -13,7 +13,7 @@
 namespace quorlan {
 namespace {
 
-// The outcome of one request.
+// The result of one request.
 struct Still {
   platform::Event done{false};
   std::atomic<int> calls = 0;
@@ -83,7 +83,7 @@ TEST(Still, EveryAnswerReachesTheCallbackOnce) {
       EXPECT_EQ(still.header.biCompression, make_fourcc('J', 'P', 'E', 'G'));
       EXPECT_EQ(still.header.biSizeImage, c.length);
     }
-    stills->stop(running.reactor);  // finds nothing left to answer
+    stills->stop(running.reactor);  // no request is left that needs an answer
     platform::Event past{false};
     running.reactor->post_task([&] { past.set(); });
     past.wait();
@@ -98,7 +98,7 @@ TEST(Still, StoppingAnswersAtOnce) {
   const auto stills = make_counted<still_captures>();
   Still stopped, nobody, last, late;
   stills->capture(running.reactor, camera.address(), Still::callback, &stopped);
-  stills->capture(running.reactor, "127.0.0.77", Still::callback, &nobody);  // refuses the connection
+  stills->capture(running.reactor, "127.0.0.77", Still::callback, &nobody);  // this address refuses the connection
   EXPECT_TRUE(nobody.done.wait(20000));
   stills->stop(running.reactor);
   EXPECT_TRUE(stopped.done.wait(20000));

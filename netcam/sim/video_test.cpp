@@ -1,4 +1,4 @@
-// The simulated camera's video, read by a player that knows nothing of it.
+// Tests the simulated camera's video with a player that doesn't know the camera's code.
 #include <gtest/gtest.h>
 
 #include "netcam/core/testing_video.h"
@@ -11,7 +11,7 @@ TEST(SimVideo, PlaysInAnyClient) {
   av_log_set_level(AV_LOG_ERROR);
   using Login = CameraOptions::Login;
   struct {
-    const char* transport;  // starting with "/": HTTP, and this behind the URL
+    const char* transport;  // if this starts with "/", the video comes by HTTP, and the URL ends with this text
     Login login;
     bool sets_in_sdp;
   } cases[] = {{"udp", Login::None, true},

@@ -29,11 +29,12 @@ TEST(Timers, FireInOrderAndKeepTheirPeriod) {
   EXPECT_FALSE(queue.cancel(cancelled));
   queue.expire(999);
   EXPECT_EQ(fired, "");
-  queue.expire(1001);  // one is due: those within 10 ms, not within 11, go along
+  // One timer is due, and timers that are due within 10 ms run with it, but not one that is due in 11 ms.
+  queue.expire(1001);
   EXPECT_EQ(fired, "p");
   queue.expire(1012);
   EXPECT_EQ(fired, "pab");
-  EXPECT_EQ(queue.wait(1012), 988);  // 1 ms late at 1001: 999 later
+  EXPECT_EQ(queue.wait(1012), 988);  // the timer ran 1 ms late, so it is due 999 ms later
 
   struct {
     int late, next;
@@ -62,7 +63,7 @@ TEST(Reactor, RunsTasksInOrderAndDropsWhatComesTooLate) {
   EXPECT_EQ(held.use_count(), 1);
 }
 
-// Frames of one length byte and that many bytes; 255 announces more than is allowed.
+// Reads frames of one length byte and that many bytes. The length 255 announces more than is allowed.
 class Framed : public usys_transceiver_tcp {
  public:
   using usys_transceiver_tcp::usys_transceiver_tcp;
@@ -124,7 +125,7 @@ TEST(Tcp, CutsTheStreamIntoFrames) {
 
 TEST(Tcp, ClosesOnAFrameThatIsTooLongAndOnAFailedConnect) {
   Running running;
-  Listener listener;  // does not listen yet
+  Listener listener;  // the listener doesn't listen yet
   const auto refused = make_counted<Framed>(running.reactor);
   running.call([&] { refused->connect(INADDR_LOOPBACK, listener.port); });
   ASSERT_TRUE(refused->closed.wait(20000));
@@ -147,7 +148,7 @@ TEST(Transceiver, QueueIsBounded) {
   const auto client = make_counted<Framed>(make_counted<usys_reactor>());
   for (int i = 0; i < 256; ++i) EXPECT_TRUE(client->send_datablock({1}));
   EXPECT_FALSE(client->send_datablock({1}));
-  EXPECT_TRUE(client->send_datablock({}));  // nothing to send is fine
+  EXPECT_TRUE(client->send_datablock({}));  // sending nothing succeeds
 }
 
 TEST(Net, Addresses) {

@@ -1,4 +1,4 @@
-// For tests of what runs on the reactor.
+// For tests of code that runs on the reactor.
 #pragma once
 #include <functional>
 #include <future>
@@ -18,7 +18,7 @@ struct Running {
     reactor->terminate();
     thread.join();
   }
-  void call(std::function<void()> task) {  // and waits for it
+  void call(std::function<void()> task) {  // runs the task on the reactor's thread and waits for its end
     std::promise<void> done;
     reactor->post_task([&] {
       task();

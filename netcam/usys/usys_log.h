@@ -1,5 +1,5 @@
-// The library's lines in the developer's log. No password gets there: logins in URLs and "Authorization" lines are
-// blanked here, for all callers.
+// Writes the library's lines into the developers' log. No password gets there: this code blanks logins in URLs and
+// "Authorization" lines for all callers.
 #pragma once
 #include <cstdarg>
 #include <string>
@@ -8,10 +8,10 @@
 
 namespace quorlan {
 
-constexpr int kLogLevel = 2;  // of platform/log.h
+constexpr int kLogLevel = 2;  // the level for platform/log.h
 
-// "[date time][thread] file(line): message", the message cut to 4095 bytes. Use the macro: it formats nothing while
-// the log is off.
+// Writes "[date time][thread] file(line): message", with the message cut to 4095 bytes. Use the macro, which formats
+// nothing while the log is off.
 void usys_log_print(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
 void usys_log_print(const char* file, int line, const char* format, va_list arguments);
 std::string without_secrets(std::string_view text);

@@ -10,8 +10,8 @@
 
 namespace quorlan {
 namespace {
-constexpr int kWatched = 64;     // sockets watched for reading in one pass, and for writing
-constexpr uint64_t kEarly = 10;  // ms
+constexpr int kWatched = 64;     // the most sockets that one pass watches for reading, and for writing
+constexpr uint64_t kEarly = 10;  // in ms
 }  // namespace
 
 usys_timer_ref reactor_timer_queue::schedule(uint64_t now, uint32_t delay, bool periodic,
@@ -27,7 +27,7 @@ usys_timer_ref reactor_timer_queue::schedule(uint64_t now, uint32_t delay, bool 
 
 bool reactor_timer_queue::cancel(const usys_timer_ref& timer) {
   if (!timer) return false;
-  std::function<void()> dropped;  // may hold the last reference to an object that cancels timers itself
+  std::function<void()> dropped;  // may have the last reference to an object that cancels timers itself
   const platform::Lock guard(lock_);
   dropped.swap(timer->handler);
   return static_cast<bool>(dropped);
