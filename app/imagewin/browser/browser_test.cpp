@@ -191,10 +191,34 @@ TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
   }
   uint64_t size = 0;
   for (const auto& file : fs::directory_iterator(data.path)) size += file.file_size();
-  fs::last_write_time(data.path / thumb_name(files[1]), fs::file_time_type::clock::now() - std::chrono::hours(1));
+  for (const int i : {1, 3})
+    fs::last_write_time(data.path / thumb_name(files[i]), fs::file_time_type::clock::now() - std::chrono::hours(i));
+  {
+    ThumbCache cache(data.path.string());
+    EXPECT_FALSE(thumb(cache, files[3]).isNull());  // seen again, so the other one is the oldest
+  }
   { ThumbCache cache(data.path.string(), size - 1); }
   EXPECT_EQ(kept(), 3);
   EXPECT_FALSE(fs::exists(data.path / thumb_name(files[1])));
+}
+
+// All of them would not fit into the cache, and the rest would be made again after each start.
+TEST(Thumbs, of_a_large_folder_only_the_next_files_follow) {
+  const Folder data;
+  const auto path = [&](const ThumbFile& file) { return data.path / thumb_name(file); };
+  const auto long_ago = fs::file_time_type::clock::now() - std::chrono::hours(1);
+  std::vector<ThumbFile> files;
+  for (uint64_t id = 1; id <= 2500; ++id) {
+    files.push_back({id, "a.png", id});
+    platform::write_file(path(files.back()).string(), {}, nullptr, false);
+    fs::last_write_time(path(files.back()), long_ago);
+  }
+  Window window;
+  ThumbCache cache(data.path.string());
+  cache.set_files(window.window_id(), files);
+  cache.need({300});
+  EXPECT_TRUE(eventually([&] { return fs::last_write_time(path(files[2299])) > long_ago; }));
+  EXPECT_EQ(fs::last_write_time(path(files[2300])), long_ago);
 }
 
 TEST(Thumbs, unreadable_files_give_none) {
