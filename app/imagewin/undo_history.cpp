@@ -4,6 +4,8 @@
 #include <utility>
 
 void UrHistory::push(UrEntry entry) {
+  static uint64_t pushed = 0;
+  entry.number = ++pushed;
   entry.name.truncate(79);
   entries_.erase(entries_.begin() + (current_ + 1), entries_.end());
   entries_.push_back(std::move(entry));
@@ -22,6 +24,11 @@ UrEntry* UrHistory::picture() {
 
 void UrHistory::remove(int index) {
   if (!at(index)) return;
+  if (UrEntry* const next = at(index + 1)) {
+    UrEntry& gone = *at(index);
+    if (gone.placing != next->placing) gone.way.push_back(gone.placing);
+    next->way.insert(next->way.begin(), gone.way.begin(), gone.way.end());
+  }
   entries_.erase(entries_.begin() + index);
   if (current_ >= index) --current_;
 }

@@ -47,8 +47,13 @@ void UndoPane::refill() {
   if (count != topLevelItemCount()) clear();  // else the rows stay, and with them the selection
   for (int i = 0; i < count; ++i) {
     QTreeWidgetItem* const item = i < topLevelItemCount() ? topLevelItem(i) : new QTreeWidgetItem(this);
+    const UrEntry& entry = history.entries()[static_cast<size_t>(i)];
+    if (item->data(0, Qt::UserRole) != QVariant::fromValue(entry.number)) {  // the row shows another step than before
+      item->setSelected(false);
+      item->setData(0, Qt::UserRole, QVariant::fromValue(entry.number));
+    }
     item->setText(1, QString::number(i + 1));
-    item->setText(2, history.entries()[static_cast<size_t>(i)].name);
+    item->setText(2, entry.name);
     item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
     item->setIcon(0, i == history.current() ? style()->standardIcon(QStyle::SP_DialogApplyButton) : QIcon());
     const QVariant undone = palette().brush(QPalette::Disabled, QPalette::Text);
