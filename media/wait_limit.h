@@ -20,11 +20,10 @@ class WaitLimit {
   void begin(int64_t most, int64_t after_stop = 0);
   void stop();                  // ends all waiting for good: a later begin() changes nothing
   void farewell(int64_t most);  // lets FFmpeg say goodbye to the other side for this long, even after stop()
+  bool is_over() const;
   AVIOInterruptCB interrupt();  // this object must outlive whoever has the callback
 
  private:
-  bool is_over() const;
-
   mutable platform::Mutex lock_;
   int64_t until_ GUARDED_BY(lock_) = kForEver, after_stop_ GUARDED_BY(lock_) = 0;
   bool stopped_ GUARDED_BY(lock_) = false;

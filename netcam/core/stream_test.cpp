@@ -523,7 +523,7 @@ TEST(Stream, APauseOfTheNetworkInTheMiddleOfAPictureIsNotItsEnd) {
     const int peer = accept(server.socket_, nullptr, nullptr);
     const auto put = [&](const std::string& bytes) { send(peer, bytes.data(), bytes.size(), MSG_NOSIGNAL); };
     put("HTTP/1.0 200 OK\r\n\r\n" + video.substr(0, video.size() / 2));
-    platform::pause_ms(3500);
+    platform::pause_ms(7000);
     put(video.substr(video.size() / 2));
     close(peer);
   });
