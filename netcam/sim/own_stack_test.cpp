@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <random>
 
 #include "netcam/core/ffmpeg_source.h"
 #include "netcam/core/network.h"
@@ -234,6 +235,29 @@ TEST(Transport, PicturesComeInTheConnectionOrElseByUdp) {
     camera.refuse_connection = c.refuse_connection;
     EXPECT_TRUE(Player(camera.rtsp_url()).plays()) << &c - cases;
   }
+}
+
+// Nothing but a key frame tells the size of the pictures, and before the first one come more than a megabyte of others.
+TEST(Transport, AStreamThatBeginsBetweenTwoKeyFramesOpens) {
+  const Library library;
+  g_stream_switches.own_stack = false;
+  netsim::CameraOptions options;
+  options.parameter_sets_in_sdp = false;
+  options.rtp = {.speed = 4, .adjust_clip = [](VideoSpec& clip) {
+                   clip.frames = clip.key_every = 40;
+                   clip.paint = [](int width, int height, int number) {
+                     std::mt19937 random(static_cast<unsigned>(number));
+                     std::vector<uint8_t> noise(static_cast<size_t>(width) * height * 3);
+                     std::ranges::generate(noise, [&] { return static_cast<uint8_t>(random()); });
+                     return noise;
+                   };
+                 }};
+  netsim::Camera camera(1, options);
+  camera.prepare_video();
+  camera.first_frame = 1;
+  const auto stream = make_counted<CQuorlan>(camera.rtsp_url(), nullptr);
+  EXPECT_TRUE(stream->opened());
+  stream->stop();
 }
 
 TEST(Reconnect, TheTimeForItCountsFromTheLoss) {

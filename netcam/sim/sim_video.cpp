@@ -271,7 +271,7 @@ bool RtspClient::send_frame() {
     if (const auto newest = video_.clip(false); newest != clip_) {
       new_sets_ = clip_ != nullptr;
       clip_ = newest;
-      place_ = 0;
+      place_ = new_sets_ ? 0 : static_cast<size_t>(video_.camera.first_frame);
     }
   }
   const Clip::Frame& frame = clip_->frames[place_];
