@@ -1,14 +1,44 @@
 // The engine of a dark-field correction: see camera/dark_field.h.
 #pragma once
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "camera/dark_field.h"
 #include "camera/dark_image.h"
 #include "platform/mutex.h"
+
+// The pixels that shine by themselves, row by row.
+struct HotPixels {
+  struct Pixel {
+    int32_t x, y;
+    bool right, above;  // whether these neighbours are good
+  };
+  std::vector<Pixel> list;
+
+  // Gives each hot pixel the mean of its good neighbours. The left one and the one below are always good, since they
+  // have had their turn. A row has `pitch` elements, and a pixel `step`, of which the first `colors` are mended.
+  template <class S>
+  void mend(S* rows, size_t pitch, int step, int colors) const {
+    const ptrdiff_t column = step, row = static_cast<ptrdiff_t>(pitch);
+    for (const Pixel& p : list) {
+      const std::pair<bool, ptrdiff_t> neighbours[] = {
+          {p.x > 0, -column}, {p.right, column}, {p.y > 0, -row}, {p.above, row}};
+      S* const at = rows + static_cast<size_t>(p.y) * pitch + static_cast<size_t>(p.x) * static_cast<size_t>(step);
+      for (int c = 0; c < colors; ++c) {
+        int sum = 0, count = 0;
+        for (const auto& [good, offset] : neighbours) {
+          if (good) sum += at[offset + c], ++count;
+        }
+        if (count > 0) at[c] = static_cast<S>(sum / count);
+      }
+    }
+  }
+};
 
 // Any thread.
 class IDfcBaseImpl {
@@ -40,9 +70,6 @@ class IDfcBaseImpl {
   bool wants(int pixel_bytes, int32_t width, int32_t height) const;
 
  private:
-  struct HotPixel {
-    int32_t x, y;
-  };
   template <class S>
   void add(const uint8_t* picture, int step, int depth) REQUIRES(lock_);
   void end_capture() REQUIRES(lock_);
@@ -55,7 +82,7 @@ class IDfcBaseImpl {
   uint32_t wanted_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;
   std::unique_ptr<uint16_t[], FreeBlock> sums_ GUARDED_BY(lock_);  // there: a capture runs
   DarkImage image_ GUARDED_BY(lock_);
-  std::vector<HotPixel> hot_ GUARDED_BY(lock_);
+  HotPixels hot_ GUARDED_BY(lock_);
   DfcCallback callback_ GUARDED_BY(lock_) = nullptr;
   void* context_ GUARDED_BY(lock_) = nullptr;
   int32_t width_ GUARDED_BY(lock_) = 0, height_ GUARDED_BY(lock_) = 0;

@@ -125,14 +125,14 @@ TEST(PictureConverter, TakesTheDarkFieldOffBeforeAnythingElse) {
 
   IDfcBaseImpl dark(width, height);
   auto* image = static_cast<uint8_t*>(calloc(width * height, 3));
-  image[0] = image[1] = image[2] = 40;  // the top-left pixel
+  image[0] = image[1] = image[2] = 12;  // the top-left pixel
   ASSERT_EQ(dark.put_image(image, width, height), S_OK);
   dark.enable(true);
   ASSERT_TRUE(converter.convert(*frame, {{.negative = true}}, &dark, after.data()));
   const size_t top_left = (height - 1) * dib_pitch(width);
   for (size_t i = 0; i < after.size(); ++i) {
     if (i % dib_pitch(width) >= width * 3u) continue;
-    const int dark_value = i >= top_left && i < top_left + 3 ? 40 : 0;
+    const int dark_value = i >= top_left && i < top_left + 3 ? 12 : 0;
     ASSERT_EQ(255 - after[i], std::max(before[i] - dark_value, 0)) << i;
   }
 }
