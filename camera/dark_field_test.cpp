@@ -116,6 +116,41 @@ TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   EXPECT_EQ(picture, wanted);
 }
 
+// What was captured from samples is taken off samples, wherever the image has been since then. Other images, such as
+// those of earlier versions, are taken off pictures.
+TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
+  IDfcBaseImpl camera(kWidth, kHeight, 2);
+  camera.enable(true);
+  const auto levels = [&](IDfcBaseImpl& engine) {
+    const auto dark = engine.samples(Picture(kWidth * kHeight, 200).data(), kWidth, kHeight, 8);
+    EXPECT_NE(dark != nullptr, engine.wants(3, kWidth, kHeight));
+    return dark ? dark->levels : Picture();
+  };
+  Picture frame(kWidth * kHeight, 8);
+  frame[7] = 12;
+  ASSERT_TRUE(camera.capture(2, nullptr, nullptr));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(camera.samples(frame.data(), kWidth, kHeight, 8), nullptr);
+  EXPECT_EQ(levels(camera), frame);
+
+  const std::u16string name = platform::to_utf16(path);
+  ASSERT_EQ(camera.export_image(name.c_str()), S_OK);
+  uint8_t* image = nullptr;
+  camera.take_image(&image, nullptr, nullptr);
+  auto* const older = static_cast<uint8_t*>(malloc(kWidth * kHeight * 3));
+  for (int i = 0; i < kWidth * kHeight * 3; ++i) older[i] = frame[static_cast<size_t>(i / 3)];
+  ASSERT_EQ(camera.put_image(older, kWidth, kHeight), S_OK);
+  EXPECT_EQ(levels(camera), Picture());
+  ASSERT_EQ(camera.put_image(image, kWidth, kHeight), S_OK);
+  EXPECT_EQ(levels(camera), frame);
+  put(1);
+  ASSERT_EQ(camera.import_image(name.c_str()), S_OK);
+  EXPECT_EQ(levels(camera), frame);
+
+  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // only pictures are at hand here
+  dfc.enable(true);
+  EXPECT_EQ(levels(dfc), Picture());
+}
+
 TEST_F(DarkField, CapturesEndEarlyOrNotAtAll) {
   EXPECT_FALSE(dfc.capture(0, nullptr, nullptr));
   EXPECT_FALSE(dfc.capture(258, nullptr, nullptr));

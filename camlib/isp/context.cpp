@@ -21,6 +21,13 @@ IspParams checked(IspParams p) {
   return p;
 }
 
+// Returns how far away the nearest samples of the same colour are, or 0 where the picture is stretched: its dark field
+// can't be taken off the samples, since it has the picture's size.
+int apart(const IspParams& p) {
+  if (p.raw_width != p.width || p.raw_height != p.height) return 0;
+  return p.color ? 2 : 1;
+}
+
 }  // namespace
 
 IspPipeline::IspPipeline(const IspParams& p, IspClient* listener)
@@ -30,7 +37,7 @@ IspPipeline::IspPipeline(const IspParams& p, IspClient* listener)
       max((1 << depth) - 1),
       workers(std::make_unique<platform::Workers>(1)),
       renderer(make_renderer(*this)),
-      dark_field(p.width, p.height) {
+      dark_field(p.width, p.height, apart(params)) {
   IspSettings& s = state.settings;
   s.gain = params.gain.standard;
   s.exposure_time = params.exposure.standard;

@@ -1,6 +1,7 @@
 // Setters of the picture's settings, which keep them within their limits.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "camlib/isp/context.h"
 #include "platform/math.h"
@@ -21,30 +22,14 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
   p.client.send_matrix(m);
 }
 
-void send_tone(const IspPipeline& p, const IspState& s, const IspTable& curve) {
-  const int depth = p.params.raw_depth;
-  IspTable tone = join_tables(tone_table(depth, s.settings.contrast, s.settings.brightness, s.settings.gamma), curve);
-  if (tone.empty()) {
-    tone.resize(size_t{1} << depth);
-    for (size_t i = 0; i < tone.size(); ++i) tone[i] = static_cast<uint16_t>(i);
-  }
-  p.client.send_tone_table(tone);
-}
-
 // Cameras that process colour themselves hear of every change at once.
 enum Sent { kMatrix = 1, kGains = 2, kTone = 4 };
 void tell_camera(const IspPipeline* p, int what) {
   if (!p || !p->params.camera_color) return;
-  IspTable curve;
-  IspState s;
-  {
-    platform::Lock guard(p->lock);
-    s = p->state;
-    if (p->params.curve_allowed) output_curve(s, p->params.raw_depth, curve);
-  }
+  const IspState s = p->snapshot();
   if (what & kMatrix) send_matrix(*p, s);
   if (what & kGains) p->client.send_wb_gains(effective_gains(s).for_camera());
-  if (what & kTone) send_tone(*p, s, curve);
+  if (what & kTone) p->client.send_tone_table(isp_camera_tone(*p));
 }
 
 }  // namespace
@@ -133,6 +118,23 @@ void output_curve(const IspState& s, int depth, IspTable& to) {
   } else {
     to = default_curve(depth);
   }
+}
+
+IspTable isp_camera_tone(const IspPipeline& p) {
+  const int depth = p.params.raw_depth;
+  IspSettings look;
+  IspTable curve;
+  {
+    platform::Lock guard(p.lock);
+    look = p.state.settings;
+    if (p.params.curve_allowed) output_curve(p.state, depth, curve);
+  }
+  IspTable tone = join_tables(tone_table(depth, look.contrast, look.brightness, look.gamma), curve);
+  if (tone.empty()) {
+    tone.resize(size_t{1} << depth);
+    std::iota(tone.begin(), tone.end(), uint16_t{0});
+  }
+  return tone;
 }
 
 // ---- Balances
