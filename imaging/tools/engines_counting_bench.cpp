@@ -1,0 +1,86 @@
+// How many pictures are counted wrong where their noise is strong or their light uneven. Each shows discs of known
+// place and area. A count is right if its number of objects is within a twentieth, and nine of ten discs are found
+// singly with an area within a tenth.
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <opencv2/imgproc.hpp>
+#include <vector>
+
+#include "imaging/bitmap/bridge.h"
+#include "imaging/tools/count_engine.h"
+
+namespace {
+
+using Light = double (*)(double x, double y);  // x, y: -1 to 1; returns 0 to 1
+
+struct Scene {
+  int radius = 15, discs = 100;
+  double contrast = 60;
+  double noise = 2;  // the standard deviation, in levels
+  double fall = 0;   // the part of the light that is lost where `light` returns 1
+  Light light = [](double, double) { return 0.; };
+  bool colour_camera = false;  // whose pixels share their noise with their neighbours
+};
+
+bool counted_right(const Scene& s, CountMode mode) {
+  cv::Mat_<float> picture(960, 1280, 200), grain(picture.size());
+  std::vector<cv::Point> centres;
+  const int pitch = s.radius * 5 / 2 + 2, across = picture.cols / pitch, down = picture.rows / pitch;
+  for (int i = 0; i < s.discs; ++i) {
+    const int place = i * across * down / s.discs, x = place % across, y = place / across;
+    const bool touches = mode == CountMode::Watershed && x && i % 2;  // the disc before it, if that is a neighbour
+    centres.emplace_back(x * pitch + pitch / 2 - (touches ? pitch / 4 : 0), y * pitch + pitch / 2);
+    cv::circle(picture, centres.back(), s.radius, cv::Scalar(200 - s.contrast), cv::FILLED);
+  }
+  cv::GaussianBlur(picture, picture, {}, 0.8);
+  for (int y = 0; y < picture.rows; ++y)
+    for (int x = 0; x < picture.cols; ++x)
+      picture(y, x) *= static_cast<float>(1 - s.fall * s.light(2. * x / picture.cols - 1, 2. * y / picture.rows - 1));
+  cv::RNG(1).fill(grain, cv::RNG::NORMAL, 0, s.noise);
+  cv::Mat levels, colours;
+  cv::Mat(mode == CountMode::OtsuBright ? 255 - picture + grain : picture + grain).convertTo(levels, CV_8U);
+  cv::cvtColor(levels, colours, s.colour_camera ? cv::COLOR_BayerBG2BGR : cv::COLOR_GRAY2BGR);
+
+  const CountPtr count = ipex_count_create(ipex_mat_to_dib(colours), mode);
+  const double area = CV_PI * s.radius * s.radius;
+  ipex_count_apply_options(count.get(), {.draw_style = CountDraw::None, .area_min = area / 4});
+  const std::vector<CountResult> found = ipex_count_results(count.get());
+  const auto is_found = [&](const cv::Point& at) {
+    return std::any_of(found.begin(), found.end(), [&](const CountResult& r) {
+      return std::hypot(r.center_x - at.x, r.center_y - at.y) < s.radius / 2. && std::abs(r.area - area) < area / 10;
+    });
+  };
+  const auto singly = std::count_if(centres.begin(), centres.end(), is_found);
+  return std::abs(static_cast<double>(found.size()) - s.discs) <= s.discs / 20. &&
+         static_cast<double>(singly) >= 0.9 * s.discs;
+}
+
+struct Share {
+  int wrong = 0, all = 0;
+  void add(bool right) { wrong += !right, ++all; }
+  void print(const char* name) const {
+    printf("ratio: counting %s wrong/all = %.2f\n", name, static_cast<double>(wrong) / all);
+  }
+};
+
+}  // namespace
+
+int main() {
+  Share noise, light;
+  for (const double part : {0.2, 0.3, 0.4})
+    for (const auto& [radius, discs] : {std::pair{8, 300}, {15, 10}, {15, 100}, {40, 30}})
+      for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright})
+        for (const bool colour : {false, true})
+          noise.add(
+              counted_right({.radius = radius, .discs = discs, .noise = 60 * part, .colour_camera = colour}, mode));
+  const Light from_a_corner = [](double x, double y) { return (x + y + 2) / 4; };
+  const Light to_the_corners = [](double x, double y) { return (x * x + y * y) / 2; };
+  const Light lamp = [](double x, double y) { return 1 - std::exp(-std::pow(x - 0.4, 2) - y * y); };
+  for (const double fall : {0.1, 0.2, 0.4})
+    for (const double contrast : {30., 90.})
+      for (const Light shape : {from_a_corner, to_the_corners, lamp})
+        light.add(counted_right({.contrast = contrast, .fall = fall, .light = shape}, CountMode::Watershed));
+  noise.print("noise");
+  light.print("light");
+}
