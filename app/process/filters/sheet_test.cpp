@@ -212,6 +212,18 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
+// Undo drops what it takes back, so the work since the step that is left would be lost.
+TEST_F(Sheet, UndoEndsWhereOlderStepsWereForgotten) {
+  CScopeView& view = open(random_image(31, 27, 24));
+  run(view, Cmd::Deinterlace);
+  in_sheet(view, [&] {
+    for (int i = 0; i < 3; ++i) click(*sheet, "apply");
+    for (int i = 0; i < 2; ++i) view.undo_forget(1);
+    for (int i = 0; i < 3; ++i) click(*sheet, "undo");
+  });
+  EXPECT_EQ(names(view).size(), 2u);
+}
+
 TEST_F(Sheet, ApplyAndOkFilterOnceEach) {
   store("Share_Data", "CurrentPage", kKernel);
   CScopeView& view = open(random_image(31, 27, 24));
