@@ -17,7 +17,7 @@ namespace {
 constexpr size_t kHeader = 9, kSerialRecord = 32, kSerial = 31, kLargestTable = 131072;
 constexpr uint32_t kMostPixels = 2047;
 
-// Two letters, yymmddHHMMSS, 17 hexadecimal digits, all in capitals.
+// Whether s has two letters, yymmddHHMMSS and 17 hexadecimal digits, all in capitals.
 bool is_serial(std::span<const uint8_t> s) {
   const auto in = [&](size_t from, size_t to, auto fits) { return std::all_of(&s[from], &s[to], fits); };
   const auto digit = [](uint8_t c) { return c >= '0' && c <= '9'; };
@@ -75,7 +75,7 @@ bool PLHlperBase::UnpackPixelLists(std::span<const uint8_t> packed, size_t size)
     if (count > kMostPixels) return false;
     list.reserve(count);
     while (in.ok() && list.size() < count) {
-      const int32_t x = in.u8() * 255, y = in.u8() * 255;  // 255, not 256
+      const int32_t x = in.u8() * 255, y = in.u8() * 255;  // the cameras count by 255, not by 256
       const size_t k = in.u16();
       if (k > count - list.size()) return false;
       const auto rows = in.bytes(k), columns = in.bytes(k);

@@ -1,4 +1,4 @@
-// Raw frames, for the live picture and for stills.
+// Grabs raw frames, for the live picture and for stills.
 #include <algorithm>
 
 #include "camlib/helper/pl_helper.h"
@@ -6,10 +6,10 @@
 
 namespace {
 
-constexpr int kStillTries = 100;  // frames may be dropped, but not for ever
-constexpr int kOldFrames = 2;     // that may come after a change of the exposure
+constexpr int kStillTries = 100;  // A still is tried this often, since frames may be dropped, but not for ever.
+constexpr int kOldFrames = 2;     // number of frames with the old exposure that may come after a change
 
-// Splits what came into the samples of an area and the sums behind them.
+// Splits the bytes of a frame into the samples of an area and the sums behind them.
 IspRaw raw_of(std::span<const uint8_t> frame, int width, int height, bool high_depth) {
   const size_t samples = std::min(frame.size(), size_t(width) * size_t(height) * (high_depth ? 2 : 1));
   return {frame.first(samples), frame.subspan(samples)};

@@ -1,4 +1,4 @@
-// Named groups of settings: the list, and a camera's side of it.
+// Named groups of settings: their list, and how a camera stores and applies them.
 #include <algorithm>
 
 #include "camera/parameter_group_file.h"
@@ -72,7 +72,7 @@ int ParameterGroup::Save(std::vector<PgtRecord> records) {
   return 0;
 }
 
-// ---- The camera's side
+// ---- How a camera stores and applies groups
 
 PgtRecord PLHlperBase::CaptureRecord() const {
   PgtRecord r = pgt_no_record();

@@ -73,7 +73,7 @@ TEST(Exposure, LimitsOnlyNarrowUntilTheNextStart) {
   PLHlperBase& helper = *camera.helper;
   const std::vector<uint8_t> dark(1024 * 768);
   const struct {
-    uint32_t limit, now, after_start;  // microseconds
+    uint32_t limit, now, after_start;  // all three in microseconds
   } cases[] = {{0, 350000, 2000000}, {500000, 500000, 500000}, {900000, 500000, 900000}, {1, 244, 244}};
   const auto longest = [&] {
     helper.put_AutoExpoEnable(true);
@@ -134,7 +134,7 @@ TEST(DataBlock, MakesUpASerialNumberThatIsNone) {
   }
 }
 
-// Lengths, sizes and counts are the camera's word: none of them is taken for granted.
+// The block's lengths, sizes and counts come from the camera, and none of them is taken for granted.
 TEST(DataBlock, SurvivesEveryTruncationAndChange) {
   const std::vector<uint8_t> good = make_data_block(kSerial, Defects{{{300, 300}}, {{10, 10}, {900, 700}}, {}});
   const auto feed = [](std::vector<uint8_t> block) {

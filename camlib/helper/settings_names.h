@@ -1,20 +1,21 @@
-// Place and names of a camera's own settings. Those of the picture belong to the pipeline.
+// Names of a camera's own settings, and their place in the settings store. The pipeline stores the settings of the
+// picture.
 #pragma once
 
-constexpr const char* kSettingsRoot = "Software/Halvoria/capi";  // below it a key for each model name
+constexpr const char* kSettingsRoot = "Software/Halvoria/capi";  // has a key below it for each model name
 
-// The camera object: sizes chosen last
+// The camera object stores the sizes that were chosen last.
 constexpr const char* kPreviewSize = "PreviewSize";
 constexpr const char* kStillSize = "StillSize";
-// The helper
-constexpr const char* kFrameRate = "FrameRate";  // speed level
+// The helper stores the settings that follow.
+constexpr const char* kFrameRate = "FrameRate";  // the speed level
 constexpr const char* kSkip = "Skip";
 constexpr const char* kFan = "Fan";
 constexpr const char* kTec = "TEC";
-constexpr const char* kTecTarget = "TECTarget";  // tenths of a degree Celsius, signed
+constexpr const char* kTecTarget = "TECTarget";  // in tenths of a degree Celsius, signed
 constexpr const char* kBlackLevel = "BlackLevel";
-constexpr const char* kTriggerModeTime = "TriggerModeTime";  // microseconds
+constexpr const char* kTriggerModeTime = "TriggerModeTime";  // in microseconds
 constexpr const char* kVideoModeTime = "VideoModeTime";
-// Parameter groups, for white balance by temperature and tint, and by gains
+// Parameter groups have one name for white balance by temperature and tint, and one for white balance by gains.
 constexpr const char* kPgt = "pgt";
 constexpr const char* kPgtGains = "pgt@WBRGB";

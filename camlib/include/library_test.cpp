@@ -74,7 +74,7 @@ TEST(Libraries, ShowACameraFromPlugToPlug) {
   ZentrixInstance list[ZENTRIX_MAX_CAMERAS];
   ASSERT_EQ(z.Zentrix_Enum(list), 3u);
 
-  // Push mode
+  // These lines try the push mode.
   ASSERT_TRUE(v.camera = z.Zentrix_Open(list[0].id));
   const auto on_data = [](const void* image, const BitmapInfoHeader* header, int, void* ctx) {
     if (image && header->biWidth == 1024) static_cast<Viewer*>(ctx)->image.set();
@@ -83,7 +83,7 @@ TEST(Libraries, ShowACameraFromPlugToPlug) {
   EXPECT_TRUE(v.image.wait(60000));
   ASSERT_EQ(z.Zentrix_Stop(v.camera), S_OK);
 
-  // Pull mode, with everything changed while it streams
+  // These lines try the pull mode, with everything changed while it streams.
   ASSERT_EQ(z.Zentrix_StartPullModeWithCallback(v.camera, Viewer::on_event, &v), S_OK);
   EXPECT_TRUE(v.shows(1024, 768));
   EXPECT_EQ(z.Zentrix_put_AutoExpoEnable(v.camera, 0), S_OK);
@@ -119,7 +119,7 @@ TEST(Libraries, ShowACameraFromPlugToPlug) {
   EXPECT_TRUE(v.shows(2048, 1536));
   z.Zentrix_Close(v.camera);
 
-  // Depth and trigger, on cameras that have them
+  // These lines try raw depth and trigger, on cameras that have them.
   ASSERT_TRUE(v.camera = z.Zentrix_Open(list[1].id));
   ASSERT_EQ(z.Zentrix_StartPullModeWithCallback(v.camera, Viewer::on_event, &v), S_OK);
   ASSERT_EQ(z.Zentrix_get_Size(v.camera, &width, &height), S_OK);

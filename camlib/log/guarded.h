@@ -6,7 +6,8 @@
 #include "camlib/log/debug_log.h"
 #include "platform/mutex.h"
 
-// The result of f, or failure when it throws. f may have REQUIRES: it runs under what the caller holds.
+// Returns the result of f, or failure when f throws. f may have REQUIRES: it runs under the locks that the caller
+// holds.
 template <class R, class F>
 PLATFORM_WATCH(no_thread_safety_analysis)
 R guarded(R failure, F&& f) {
@@ -18,7 +19,7 @@ R guarded(R failure, F&& f) {
   }
 }
 
-// False: f has thrown.
+// Calls f, and returns false if it has thrown.
 template <class F>
 bool guarded(F&& f) {
   return guarded(false, [&]() PLATFORM_WATCH(no_thread_safety_analysis) { return f(), true; });
