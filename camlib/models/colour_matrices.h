@@ -4,8 +4,8 @@
 
 // clang-format off
 
-// USB3 cameras with a Sony sensor. Members with an image processor have the same, or one with "Isp" in its name.
-inline constexpr ColorMatrix kMatrixUsb3Sony1M2 = {  // Usb2FpgaCmos1M2 too
+// USB3 cameras with a Sony sensor. Members with an image processor have the same matrix, or one with "Isp" in its name.
+inline constexpr ColorMatrix kMatrixUsb3Sony1M2 = {  // Usb2FpgaCmos1M2 has this matrix, too
     1.435878, -0.262339, -0.173539,
     -0.267113, 1.464192, -0.197079,
     0.097605, -0.607669, 1.510064};
@@ -21,7 +21,7 @@ inline constexpr ColorMatrix kMatrixUsb3Sony3M1 = {
     1.279319, -0.320761, 0.041442,
     -0.277759, 1.428, -0.150241,
     0.122248, -0.650094, 1.527846};
-inline constexpr ColorMatrix kMatrixUsb3Sony6M3 = {  // Usb2FpgaCmos5M3 too
+inline constexpr ColorMatrix kMatrixUsb3Sony6M3 = {  // Usb2FpgaCmos5M3 has this matrix, too
     1.358517, -0.385351, 0.026834,
     -0.140172, 1.18355, -0.043378,
     0.108396, -0.592409, 1.484013};
@@ -90,7 +90,7 @@ inline constexpr ColorMatrix kMatrixUsb2CcdA5M0 = {
     -0.185461, 1.45248, -0.345314,
     0.060192, -0.581342, 1.46551};
 
-// Sensors without an FPGA, by their size
+// Sensors without an FPGA, ordered by their size
 inline constexpr ColorMatrix kMatrix0M3 = {
     1.56337, -0.584334, 0.0209608,
     -0.318806, 1.48052, -0.161712,
@@ -99,11 +99,11 @@ inline constexpr ColorMatrix kMatrix1M3 = {
     1.97787, -0.895394, -0.0824724,
     -0.411348, 1.77948, -0.368129,
     -0.0926084, -1.29428, 2.38689};
-inline constexpr ColorMatrix kMatrixUsb2CmosF3M1 = {  // Usb2CmosA1M9 too
+inline constexpr ColorMatrix kMatrixUsb2CmosF3M1 = {  // Usb2CmosA1M9 has this matrix, too
     1.80786, -0.802389, -0.0054749,
     -0.491062, 1.71535, -0.224286,
     -0.1532, -1.11831, 2.27151};
-inline constexpr ColorMatrix kMatrixUsb2CmosB3M1 = {  // Usb2CmosC3M1 and Usb2CmosA3M1 too
+inline constexpr ColorMatrix kMatrixUsb2CmosB3M1 = {  // Usb2CmosC3M1 and Usb2CmosA3M1 have this matrix, too
     1.464067, -0.603282, 0.139215,
     -0.285173, 1.233113, 0.05206,
     -0.059892, -0.868386, 1.928278};
@@ -111,7 +111,7 @@ inline constexpr ColorMatrix kMatrixUsb3Cmos3M1 = {
     1.343064, -0.187384, -0.15568,
     -0.412542, 1.377785, 0.034757,
     -0.140301, -0.412295, 1.552596};
-inline constexpr ColorMatrix kMatrix5M0 = {  // Usb3CmosB4M9 too
+inline constexpr ColorMatrix kMatrix5M0 = {  // Usb3CmosB4M9 has this matrix, too
     2.05365, -1.15287, 0.0992214,
     -0.420908, 1.83723, -0.41632,
     -0.180996, -1.2638, 2.4448};
@@ -119,7 +119,7 @@ inline constexpr ColorMatrix kMatrixUsb3CmosA4M9 = {
     1.234212, -0.28853, 0.054318,
     -0.260892, 1.149447, 0.111445,
     -0.020743, -0.414195, 1.434938};
-inline constexpr ColorMatrix kMatrix8M0 = {  // 8 to 9.8 MP
+inline constexpr ColorMatrix kMatrix8M0 = {  // for sensors of 8 to 9.8 megapixels
     2.08355, -1.15422, 0.0706676,
     -0.373879, 1.91444, -0.540561,
     -0.0656124, -0.981795, 2.04741};

@@ -129,7 +129,7 @@ void FpgaCamera::SetGain(uint16_t percent) {
   Hold(false);
 }
 
-// The length of the lines depends on it.
+// The length of the lines depends on the bit depth.
 void FpgaCamera::SetSensorBitDepth(bool high) {
   WriteFpga(kDepth, high);
   RewriteTiming();

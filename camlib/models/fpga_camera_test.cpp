@@ -1,4 +1,4 @@
-// Cameras whose FPGA makes the frame: USB3 with Sony sensors, USB2 with CMOS sensors.
+// Tests cameras whose FPGA makes the frame: USB3 with Sony sensors, USB2 with CMOS sensors.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -12,7 +12,8 @@ class Registers {
   explicit Registers(TestCamera& camera)
       : sim_(*camera.sim), usb2_(!camera.helper->has(ZENTRIX_FLAG_USB3 | ZENTRIX_FLAG_USB3_OVER_USB2)) {}
   uint32_t fpga(uint16_t number) const { return sim_.reg(usb2_ ? kRequestWriteOld : kRequestWrite, number); }
-  uint32_t sensor(uint16_t number, int bytes = 1) const {  // also those that the FPGA passes on
+  // Returns a register of the sensor, also if the FPGA passes it on.
+  uint32_t sensor(uint16_t number, int bytes = 1) const {
     uint32_t value = 0;
     for (int i = bytes; i-- > 0;)
       value = value << 8 | sim_.reg(usb2_ ? kRequestWrite : kRequestSensorWrite, static_cast<uint16_t>(number + i));

@@ -13,9 +13,9 @@ namespace {
 
 struct Table {
   std::vector<ModelTableEntry> rows;
-  std::deque<std::u16string> names;  // of the USB2 rows
+  std::deque<std::u16string> names;  // keeps the names of the USB2 rows
 
-  // usb2: the second row of a USB3 camera
+  // Adds a row. With usb2 this is the second row of a USB3 camera.
   void add(const ModelMember& member, bool usb2) {
     const MemberInfo& info = *member.info;
     ZentrixModel model{info.name, info.flags, info.max_speed, info.previews, info.stills, {}};

@@ -10,15 +10,15 @@
 #include "camlib/usb/usb_device.h"
 
 struct ModelTableEntry {
-  std::array<uint16_t, 2> product;  // ids; 0: none
+  std::array<uint16_t, 2> product;  // USB product ids; 0 fills an unused place
   const MemberInfo* info;
   ZentrixModel model;
-  // Transport, helper and sensor program in one object (PLHlperBase, and its usb()), without touching the device. It
-  // throws when memory or file descriptors have run out.
+  // Makes transport, helper and sensor program in one object (PLHlperBase, and its usb()), without touching the device.
+  // Throws when memory or file descriptors have run out.
   std::unique_ptr<PLHlperBase> (*create)(const CameraOpen&);
 };
 
-// Made at the first call, unchanged ever after: pointers into it stay good. The order is that of the families, with the
-// row for USB2 right behind that for USB3.
+// Returns the table. It is made at the first call and never changes, so pointers into it stay good. The families follow
+// one another, and each row for USB2 comes right behind the row for USB3.
 std::span<const ModelTableEntry> model_table();
-const ModelTableEntry* find_model(const UsbEntry& device);  // null: not one of ours
+const ModelTableEntry* find_model(const UsbEntry& device);  // returns null if the device is none of our cameras

@@ -46,7 +46,7 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
     for (uint32_t index = 0; index < row.model.preview; index++) {
       for (const uint16_t speed : {uint16_t{0}, uint16_t{info.max_speed}}) {
         helper.SetSpeed(speed, false);
-        helper.SetSkipMode(index != 1);  // else smaller sizes are binned
+        helper.SetSkipMode(index != 1);  // smaller sizes would be binned otherwise
         ASSERT_TRUE(camera.start(index));
         helper.put_AutoExpoEnable(false);
         helper.put_ExpoAGain(200);
@@ -102,7 +102,7 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
           ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
           ASSERT_EQ(camera.grab(), kGrabFrame);
           const SimFrame sent = camera.sim->frame();
-          const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count no fewer
+          const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count at least 4 lines
           // The two slowest speeds of this sensor are a little faster than its members count.
           const double share = speed < 2 && std::u16string_view(info.name).ends_with(u"4M9") ? 0.04 : 0.002;
           EXPECT_NEAR(camera.sim->exposure_us(), time, share * time + lines) << "size " << index << ", speed " << speed;
@@ -146,7 +146,7 @@ TEST(EveryModel, SendsTheRegionThatItPromises) {
   }
 }
 
-// Some of them have the sensor of a model that does read regions.
+// Some of these cameras have the sensor of a model that does read regions.
 TEST(EveryModel, ThatReadsNoRegionsKeepsItsSensorAsItIs) {
   for (const ModelTableEntry& row : model_table()) {
     if (row.model.flags & (ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_USB3_OVER_USB2)) continue;
@@ -161,7 +161,7 @@ TEST(EveryModel, ThatReadsNoRegionsKeepsItsSensorAsItIs) {
   }
 }
 
-// For the thread sanitizer; and each frame must still fit its registers.
+// This test is meant for the thread sanitizer. It also checks that each frame fits its registers.
 TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
   for (const ModelTableEntry& row : model_table()) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));

@@ -4,4 +4,4 @@
 struct Reg {
   int number, value;
 };
-constexpr int kPause = 0xFFFF;  // in the place of a register: a pause of so many milliseconds
+constexpr int kPause = 0xFFFF;  // This value in the place of a register stands for a pause, in milliseconds.

@@ -1,6 +1,6 @@
 // The base of every sensor class: its transport and its helper in one object. The helper ends first and keeps its
-// settings, then the transport closes. Helper: PLHlperBase, or a class derived from it for cameras with different
-// transports; more goes to its constructor.
+// settings, then the transport closes. The parameter Helper is PLHlperBase, or a class derived from it for cameras with
+// different transports; further arguments go to its constructor.
 #pragma once
 #include "camlib/helper/pl_helper.h"
 
@@ -12,7 +12,7 @@ class PLHlper : public Usb, public Helper {
       : Usb(info.transfer, info.flags & ZENTRIX_FLAG_USB3 ? 1 : 2, how.model, how.id),
         Helper(static_cast<CEzusb&>(*this), info, how, more...) {}
 
-  // The helper's: the transport has functions of the same names.
+  // These names mean the helper's functions, since the transport has functions of the same names.
   using Helper::IsTriggerMode;
   using Helper::model;
   using Helper::Open;

@@ -1,4 +1,4 @@
-// USB2 cameras without an FPGA: what their sensors are told.
+// Tests what the sensors of USB2 cameras without an FPGA are told.
 #include <gmock/gmock.h>
 
 #include "camlib/sim/testing_boards.h"
@@ -11,7 +11,7 @@ std::vector<Write> sensor_writes(TestCamera& camera) {
   return SimCamera::writes(camera.sim->take_trace(), kRequestWrite);
 }
 
-constexpr uint8_t kSecond = 1;  // revision of the 13.5 megapixel sensor
+constexpr uint8_t kSecond = 1;  // the second revision of the 13.5 megapixel sensor
 
 struct Setting {
   uint32_t index;
@@ -72,7 +72,7 @@ TEST(Usb2Cmos, GainsOfTheFourColours) {
     std::u16string_view model;
     uint8_t request;
     uint16_t first, step;
-    std::array<uint32_t, 4> codes;  // at 100 %
+    std::array<uint32_t, 4> codes;  // gain codes at 100 %
   } cases[] = {
       {u"Usb2CmosB3M1", kRequestWrite, 43, 1, {271, 271, 271, 271}},
       {u"Usb2CmosB5M0", kRequestWrite, 43, 1, {268, 272, 273, 268}},

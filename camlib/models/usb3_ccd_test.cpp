@@ -1,4 +1,4 @@
-// USB3 cameras with a CCD, with and without a cooler.
+// Tests USB3 cameras with a CCD, with and without a cooler.
 #include <gmock/gmock.h>
 
 #include "camlib/sim/testing_boards.h"

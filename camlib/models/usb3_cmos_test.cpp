@@ -1,4 +1,4 @@
-// USB3 cameras whose controller writes the sensor's registers.
+// Tests USB3 cameras whose controller writes the sensor's registers.
 #include <gmock/gmock.h>
 
 #include "camlib/sim/testing_boards.h"
@@ -57,14 +57,14 @@ TEST(Usb3Cmos, RecoverFromAnError) {
     SCOPED_TRACE(platform::to_utf8(model));
     TestCamera camera(model);
     CEzusb& usb = camera.helper->usb();
-    usb.RecoverFromError(kGrabRecoverable);  // nothing to do while it is closed
+    usb.RecoverFromError(kGrabRecoverable);  // does nothing while the camera is closed
     EXPECT_TRUE(camera.sim->take_trace().empty());
     usb.put_notify_io_error(true);
     camera.helper->SetSpeed(1, false);
     ASSERT_TRUE(camera.start(1));
     expose(camera, 20000);
     camera.helper->put_ExpoAGain(200);
-    usb.put_roi({200, 200, 2200, 1600});  // only the last of these cameras sends less for it
+    usb.put_roi({200, 200, 2200, 1600});  // only the last of these cameras sends less for a region
     camera.helper->SendRectsToIsp();
     ASSERT_EQ(camera.grab(), kGrabFrame);
     const SimFrame before = camera.sim->frame();

@@ -8,13 +8,13 @@ namespace {
 
 struct SimUsb2Ccd {
   struct Mode {
-    int q;  // FPGA register 4, by which the modes differ
+    int q;  // value of FPGA register 4, by which the modes differ
     int width, height;
     int phase = 0, fields = 1;
     int exposed_line = 0;  // clocks of a line, where the register says something else
-    double light = 1;      // as in SimFrame
+    double light = 1;      // the same as SimFrame::light
   } modes[2];
-  double gain;  // of the camera itself
+  double gain;  // gain of the camera itself
   bool triggers = false;
 };
 
@@ -58,7 +58,7 @@ class Usb2CcdBoard : public SimBoard {
 
  private:
   const SimUsb2Ccd& ccd_;
-  double length_ = 0;  // of the frame, in lines
+  double length_ = 0;  // length of the frame in lines
 };
 
 constexpr SimUsb2Ccd kRev2{{{30, 1360, 1024, 1}}, 4.95}, kRev3{{{30, 1360, 1024, 1}}, 4.95, true};

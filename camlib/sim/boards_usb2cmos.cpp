@@ -7,16 +7,17 @@ namespace {
 
 class DirectBoard : public SimBoard {
  protected:
-  // clocks: of a line
+  // Sets the exposure of a frame. clocks is the length of a line.
   static void expose(SimFrame& f, int lines, double clocks, double megahertz) {
     f.line_us = clocks / megahertz;
     f.exposure_us = lines * f.line_us;
   }
-  // Readout rows: the full size, then each smaller one binned and skipped.
+  // Returns the readout row. The first row is the full size; then each smaller size has a row for binning and a row for
+  // skipping.
   static int readout_row(int mode, bool binned) { return mode == 0 ? 0 : 2 * mode - binned; }
 };
 
-// 640 x 480
+// The sensor of 640 x 480 pixels.
 class Sensor0M3 : public DirectBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -35,7 +36,7 @@ class Sensor0M3 : public DirectBoard {
   }
 };
 
-// 1280 x 1024. Its registers have requests of their own, and its speed comes by another way.
+// The sensor of 1280 x 1024 pixels. Its registers have requests of their own, and its speed comes by another way.
 class Sensor1M3 : public DirectBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -51,7 +52,7 @@ class Sensor1M3 : public DirectBoard {
   }
 };
 
-// 1280 x 960
+// The sensor of 1280 x 960 pixels.
 class SensorE1M2 : public DirectBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -73,10 +74,10 @@ class SensorE1M2 : public DirectBoard {
   }
 };
 
-// 2048 x 1536, or a part of it
+// The sensor of 2048 x 1536 pixels, or a part of it.
 struct SensorPart {
   int column, row;
-  int full[3][2];  // sizes by mode
+  int full[3][2];  // width and height of each mode
 };
 constexpr SensorPart k3M1{0, 0, {{2048, 1536}, {1024, 768}, {680, 510}}}, k1M9{224, 168, {{1600, 1200}, {800, 600}}};
 class Sensor3M1 : public DirectBoard {
@@ -85,7 +86,7 @@ class Sensor3M1 : public DirectBoard {
 
   SimFrame frame(const SimRegisters& r) const override {
     const auto reg = [&](uint16_t number) { return static_cast<int>(r(kRequestWrite, number)); };
-    if (reg(13) != 0) return {};  // held in reset
+    if (reg(13) != 0) return {};  // the sensor is held in reset
     const int mode = std::min(reg(34) & 0xF, 2), k = mode + 1;
     constexpr int kFirst[3][2] = {{20, 32}, {20, 32}, {22, 36}};
     constexpr int kOverhead[3] = {369, 695, 1013}, kShortest[3] = {647, 1305, 1947};
@@ -115,7 +116,8 @@ class Sensor3M1 : public DirectBoard {
   const bool triggers_;
 };
 
-// 2592 x 1944. counted: clocks of a blank of 468, which one member takes for fewer
+// The sensor of 2592 x 1944 pixels. counted is the number of clocks that a blank of 468 takes; one member takes it for
+// fewer.
 class Sensor5M0 : public DirectBoard {
  public:
   explicit Sensor5M0(int counted) : counted_(counted) {}
@@ -145,11 +147,11 @@ class Sensor5M0 : public DirectBoard {
   const int counted_;
 };
 
-// From 8 megapixels on
+// The values of a sensor of 8 megapixels or more.
 struct LargeSensor {
   int identity;
-  int first[3][2];  // column and row of the full picture, by mode
-  int full[3][2];   // sizes
+  int first[3][2];  // column and row at which the full picture begins, for each mode
+  int full[3][2];   // width and height of each mode
 };
 constexpr LargeSensor k8M0{0x2C00, {{232, 158}, {156, 104}, {96, 54}}, {{3264, 2448}, {1600, 1200}, {800, 600}}};
 constexpr LargeSensor k9M1{0x2C00, {{120, 74}, {84, 48}, {60, 28}}, {{3488, 2616}, {1744, 1308}, {872, 654}}};
@@ -163,7 +165,8 @@ class LargeBoard : public DirectBoard {
   SimFrame frame(const SimRegisters& r) const override {
     const auto reg = [&](uint16_t number) { return static_cast<int>(r(kRequestWrite, number)); };
     if (reg(0x0100) == 0) return {};
-    const bool second = variant != 0;  // revision: its controller cuts off four columns, and its clock counts double
+    // The second revision's controller cuts off four columns, and its clock counts double.
+    const bool second = variant != 0;
     const int increment = reg(0x3040) & 7, step = (increment + 1) / 2, mode = step / 2;
     const int columns = reg(0x0348) - reg(0x0344) + increment, rows = reg(0x034A) - reg(0x0346) + increment;
     const int cut = second ? 4 : 0;

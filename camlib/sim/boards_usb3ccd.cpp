@@ -7,10 +7,10 @@
 namespace {
 
 struct SimCcd {
-  uint16_t echo, code, other;  // register, what it gives back, and on the other board
+  uint16_t echo, code, other;  // the register, what it gives back, and what it gives back on the other board
   int sizes[3][2];
   int phase;
-  double clocks, gain;  // in a microsecond; factor of the signal processor
+  double clocks, gain;  // clocks in a microsecond; gain factor of the signal processor
   bool cooled;
 };
 
@@ -47,7 +47,7 @@ class CcdBoard : public SimBoard {
     const uint32_t value = r(request, number);
     if (number == ccd_.echo) {
       r.set(request, number, 0x99280000 | (variant && value == ccd_.code ? ccd_.other : value));
-    } else if (number == 0x6000) {  // half a degree nearer at each reading
+    } else if (number == 0x6000) {  // the temperature comes half a degree nearer to the target at each reading
       const int goal = r(request, 0x2700) ? static_cast<int16_t>(r(request, 0x2600)) : kRoom;
       temperature_ += std::clamp(goal - temperature_, -5, 5);
       r.set(request, number, static_cast<uint16_t>(temperature_));
@@ -62,7 +62,7 @@ class CcdBoard : public SimBoard {
   bool waits_for_trigger(const SimRegisters& r) const override { return r(kRequestRead32, 0x1500) != 0xFFFF; }
 
  private:
-  static constexpr int kRoom = 250;  // tenths of a degree
+  static constexpr int kRoom = 250;  // in tenths of a degree
   bool external(const SimRegisters& r) const { return ccd_.cooled && r(kRequestRead32, 0x2500) == 0; }
 
   const SimCcd& ccd_;

@@ -7,12 +7,12 @@
 
 namespace {
 
-// Bytes behind the picture: controllers from revision 3 on send one.
+// Returns the number of bytes behind the picture: controllers from revision 3 on send one byte.
 constexpr uint32_t extra_byte(const SimBoard& board) {
   return board.revision > 2;
 }
 
-// 2048 x 1534
+// The sensor of 2048 x 1534 pixels.
 class Sensor3M1 : public SimBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -26,14 +26,14 @@ class Sensor3M1 : public SimBoard {
     f.extra = extra_byte(*this);
     f.line_us = reg(0x300C) * 3.0 / reg(0x3030);
     f.exposure_us = reg(0x3012) * f.line_us;
-    uint32_t percent = 100;  // the least gain with this code
+    uint32_t percent = 100;  // the least gain that has this code
     while (percent < 300 && gain_usb3_3m1(percent) != reg(0x3060)) percent++;
     f.gain = percent / 100.0;
     return f;
   }
 };
 
-// 2560 x 1922
+// The sensor of 2560 x 1922 pixels.
 class Sensor4M9 : public SimBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -53,11 +53,11 @@ class Sensor4M9 : public SimBoard {
   }
 };
 
-// From 8 megapixels on. An FPGA may cut off columns and rows on the right and at the top.
+// The values of a sensor of 8 megapixels or more. An FPGA may cut off columns and rows on the right and at the top.
 struct LargeUsb3Sensor {
   int identity, phase;
-  int column, row;  // of the first pixel
-  int full[3][2];   // sizes
+  int column, row;  // place of the first pixel
+  int full[3][2];   // width and height of each mode
 };
 constexpr LargeUsb3Sensor k8M5{0x2C00, 0, 72, 8, {{3328, 2548}, {1664, 1272}}};
 constexpr LargeUsb3Sensor k9M8{0x2C00, 0, 72, 8, {{3584, 2746}, {1792, 1372}, {896, 680}}};
@@ -67,7 +67,7 @@ constexpr LargeUsb3Sensor k18M1{0x0050, 0, 8, 8, {{4912, 3684}, {2456, 1842}, {1
 double gain_of(int code) {
   return (code & 0x7F) * (1 << (code >> 7 & 1)) * (1 << (code >> 8 & 1)) * (code >> 12) / 105.0;
 }
-// In a size with as many pixels as the sensor, or in a smaller one.
+// Returns the gain of a code. full tells that the size has as many pixels as the sensor.
 double gain_18m1_of(int code, bool full) {
   const int stage = code & 0x7F, times = stage == 9 ? 100 : stage == 10 ? 200 : stage == 14 ? 300 : 400;
   return ((code >> 7) * times / 64.0 * (full ? 1 : 2) - 30) / 110;
@@ -111,13 +111,14 @@ class LargeUsb3Board : public SimBoard {
     if (request != kRequestWrite) return;
     if (number == 0x0103) r.clear(request);
     if (number == 0x301A) r.set(request, 0x0100, r(request, number) & 4 ? 0x100 : 0);
-    if (number == 0x0342) r.set(request, 0x300C, r(request, number));  // another number of the same register
+    // 0x0342 is another number of the register 0x300C.
+    if (number == 0x0342) r.set(request, 0x300C, r(request, number));
   }
   uint32_t identity(uint8_t request, uint16_t number) const override {
     if (request != kRequestWrite) return 0;
     return number == 0        ? static_cast<uint32_t>(sensor_.identity)
            : number == 0x3064 ? (variant ? 0 : 0x2000)
-           : number == 0x30B2 ? 380  // 39.2 degrees
+           : number == 0x30B2 ? 380  // stands for 39.2 degrees
                               : 0;
   }
 
@@ -125,7 +126,7 @@ class LargeUsb3Board : public SimBoard {
   const LargeUsb3Sensor& sensor_;
 };
 
-// 4912 x 3684 with an image processor in the FPGA, which passes on the sensor's registers.
+// The camera of 4912 x 3684 pixels with an image processor in the FPGA, which passes on the sensor's registers.
 class Isp18M1Board : public FpgaBoard {
  public:
   Isp18M1Board() : FpgaBoard(kNoSensor, kFpga, kRequestWrite, kRequestWriteOld, 0xA200) {}
@@ -171,7 +172,7 @@ class Isp18M1Board : public FpgaBoard {
   static constexpr SimFpga kFpga{.identity = 0x1820, .version = 3, .extra = 52, .isp = true};
 };
 
-// 4632 x 3488. The FPGA passes on the sensor's registers, in two writes.
+// The camera of 4632 x 3488 pixels. The FPGA passes on the sensor's registers, in two writes.
 class Sensor16M2 : public SimBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {

@@ -27,7 +27,7 @@ FpgaBoard::FpgaBoard(const SimSensor& sensor, const SimFpga& fpga, uint8_t fpga_
 
 uint32_t FpgaBoard::identity(uint8_t request, uint16_t number) const {
   if (request == kRequestRead) {
-    constexpr uint16_t kThermometer = 695;  // 35 degrees
+    constexpr uint16_t kThermometer = 695;  // stands for 35 degrees
     if (number == 0xFFFF) return fpga_.identity;
     if (number == 0xFEFF) return 0x0102;
     if (fpga_.thermometer && number == fpga_.thermometer) return kThermometer & 0xFF;
@@ -47,7 +47,7 @@ void FpgaBoard::written(SimRegisters& r, uint8_t request, uint16_t number) {
     r.clear(sensor_code_);
   if (request != fpga_code_) return;
   const uint32_t value = r(request, number);
-  if (number >> 8 == 0x10)  // passed on to a page of the sensor
+  if (number >> 8 == 0x10)  // the write is passed on to a page of the sensor
     r.set(sensor_code_, static_cast<uint16_t>(number << 8 | value >> 8), value & 0xFF);
   else if (look_)
     take_look(r);

@@ -1,4 +1,4 @@
-// Registers, events and faults of a simulated camera. Its requests: sim_requests.cpp; its frames: sim_frames.cpp.
+// Registers, events and faults of a simulated camera. sim_requests.cpp has its requests, sim_frames.cpp its frames.
 #include "camlib/sim/sim_camera.h"
 
 #include <utility>
@@ -6,7 +6,7 @@
 namespace {
 constexpr size_t kEeprom = 65536;
 
-// The camera at each port has its own: the last digit is that of the port.
+// Returns the serial number of the camera at a port. Its last digit is the number of the port.
 std::string serial_at(const std::u16string& id) {
   return "AB1711091200000123456789ABCDEF" + std::string(1, static_cast<char>(id.back()));
 }

@@ -1,4 +1,4 @@
-// The block that camlib/helper/data_block.cpp reads.
+// Makes the block that camlib/helper/data_block.cpp reads.
 #include "camlib/sim/sim_camera.h"
 #include "platform/bytes.h"
 #include "platform/bzip2.h"

@@ -1,4 +1,4 @@
-// The requests of a simulated camera, and its answers.
+// How a simulated camera answers requests.
 #include <algorithm>
 #include <utility>
 
@@ -111,7 +111,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
     case kRequestWriteOld:
       if (request.in && data.size() == 1) write(code, index, value);
       return reply({kAcknowledged});
-    case kRequestWriteLow:  // completes what the last kRequestWriteOld began
+    case kRequestWriteLow:  // this write completes what the last kRequestWriteOld began
       write(kRequestRead32, index, registers_(kRequestWriteOld, index) << 16 | value);
       return reply({kAcknowledged});
     case kRequestFrontEnd: {
@@ -121,7 +121,7 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      if (!request.in) return write(code, 0, index), kUsbOk;  // the speed of one sensor
+      if (!request.in) return write(code, 0, index), kUsbOk;  // this request sets the speed of one sensor
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});
     }

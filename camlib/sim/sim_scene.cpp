@@ -9,7 +9,7 @@
 
 namespace {
 
-// Blue, green, red of the patches, from the left.
+// Blue, green and red of each patch, from left to right.
 constexpr double kPatches[6][3] = {{0.90, 0.90, 0.90}, {0.22, 0.26, 0.60}, {0.30, 0.52, 0.28},
                                    {0.58, 0.38, 0.26}, {0.30, 0.62, 0.68}, {0.25, 0.25, 0.25}};
 
@@ -26,10 +26,10 @@ double brightness(int region, int colour, double u, int x, bool binned) {
   }
 }
 
-// One colour of what the sensor sees, by the camera's own processor.
+// Returns one colour of what the sensor sees, as the camera's own processor makes it.
 template <class Seen>
 double developed(const SimLook& look, int colour, Seen seen) {
-  const size_t row = static_cast<size_t>(2 - colour) * 3;  // red stands first there
+  const size_t row = static_cast<size_t>(2 - colour) * 3;  // the matrix begins with the row for red
   double value = 0;
   for (int c = 0; c < 3; c++)
     value +=
@@ -79,7 +79,7 @@ void SimFrame::cut_out_of(int largest_width, int largest_height) {
 
 void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> defects) {
   if (frame == frame_) return;
-  // A region that is being programmed may lie anywhere: only the chart has no end.
+  // A region that is being programmed may lie anywhere: only the chart can be drawn beyond its edges.
   const bool within = frame.left >= 0 && frame.top >= 0 && frame.left + frame.width <= frame.full_width &&
                       frame.top + frame.height <= frame.full_height;
   if (!within) {
@@ -187,7 +187,7 @@ const uint8_t* SimScene::row_of(int y, uint32_t number) {
   return row;
 }
 
-// Sums of blue, green and red, from every eighth row.
+// Returns the sums of blue, green and red, from every eighth row.
 std::array<double, 3> SimScene::measure(const RawRect& area) const {
   std::array<double, 3> sum{};
   std::vector<float> light(size_t(std::min(area.right, frame_.width)));
@@ -209,7 +209,7 @@ SimScene::Region SimScene::region(int y, uint32_t number) const {
   return from_top < height * 2 / 5 ? Patches : from_top < height * 3 / 5 ? Wedge : Lines;
 }
 
-// The sums that a camera with an image processor sends, and the frame's number.
+// Returns the sums that a camera with an image processor sends, and the frame's number.
 std::array<uint8_t, 52> SimScene::trailer(uint32_t number) {
   std::array<uint8_t, 52> out{};
   for (size_t area = 0; area < sums_.size(); area++) {
@@ -245,7 +245,7 @@ void SimScene::fill(uint32_t number, size_t offset, std::span<uint8_t> out) {
     done += n;
     offset += n;
   }
-  // Behind the samples comes the trailer, or else the number.
+  // Behind the samples comes the trailer if there is an image processor, or else the number.
   if (frame_.look && done < out.size()) {
     const auto all = trailer(number);
     for (; done < out.size() && offset - samples < all.size(); done++, offset++) out[done] = all[offset - samples];

@@ -140,7 +140,8 @@ TEST(SimCameras, SpeedChangesTheRate) {
   }
 }
 
-// A stage micrometer is as long as the library tells, or a little longer where a small size sees more than the largest.
+// A stage micrometer is as long as the library tells, or a little longer where a small size sees more than the largest
+// size.
 TEST(SimCameras, NoSizeSqueezesTheScene) {
   for (const ModelTableEntry& row : model_table()) {
     TestCamera c(row.model.name);

@@ -1,4 +1,4 @@
-// For tests of what lies between the wire and the camera object: a simulated camera and its helper.
+// A simulated camera and its helper, for tests of what lies between the wire and the camera object.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -34,7 +34,7 @@ struct TestCamera {
     helper->StartPipeline();
     return helper->usb().WriteControl(3);
   }
-  int grab() {  // frames may be dropped, but not for ever
+  int grab() {  // a frame may be dropped, so this tries again, but not for ever
     int result = kGrabNone;
     for (int tries = 0; tries < 20 && result == kGrabNone; tries++) result = helper->GrabOne(slot, stop);
     return result;

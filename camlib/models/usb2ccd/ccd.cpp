@@ -15,7 +15,7 @@ constexpr uint16_t kBinnedRowsPerPacket = 32;
 
 }  // namespace
 
-// ---- Life
+// ---- Opening, starting and stopping
 
 bool CUsb2CcdGroup::StartSensor(uint32_t index) {
   mode_ = static_cast<int>(index);
@@ -115,7 +115,8 @@ int CUsb2CcdGroup::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event
   return ReadFrame(slot, index, stop, how);
 }
 
-// Packets hold whole rows. The first field belongs to the last of each group of rows, the next ones to those before.
+// Packets hold whole rows. The first field holds the last row of each group of rows, and the next fields hold the rows
+// before it.
 bool CUsb2CcdGroup::OnGrabPacket(const GrabPacket& packet) {
   const uint32_t fields = mode().fields;
   if (fields == 1) return CEzusb::OnGrabPacket(packet);

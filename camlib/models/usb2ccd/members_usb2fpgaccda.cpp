@@ -77,7 +77,7 @@ class CUsb2FpgaCcdA1M9 final : public CUsb2CcdGroup {
   explicit CUsb2FpgaCcdA1M9(const CameraOpen& how) : CUsb2CcdGroup(kInfo, how, kCcd) {}
 };
 
-// ---- Read in fields
+// ---- Sensors that are read in fields
 
 class CUsb2FpgaCcdA3M1 final : public CUsb2CcdGroup {
  public:

@@ -17,7 +17,7 @@ class CUsb2CmosF3M1 final : public CUsb2Sensor3M1 {
   explicit CUsb2CmosF3M1(const CameraOpen& how) : CUsb2Sensor3M1(kInfo, how, kQuick, 2) {}
 };
 
-// Takes pictures on demand too, one for each call.
+// This member also takes pictures on demand, one for each call.
 class CUsb2CmosF3M1Rev2 final : public CUsb2Sensor3M1 {
  public:
   static constexpr MemberInfo kInfo =
@@ -31,7 +31,7 @@ class CUsb2CmosF3M1Rev2 final : public CUsb2Sensor3M1 {
   }
   void ApplyTriggerMode() override {
     InitSensor();
-    ApplyGain();  // the sensor was reset
+    ApplyGain();  // the sensor was reset and has lost its gain
   }
   void OnRoiSet() override {
     if (IsTriggerMode()) bFX3DMAClear();

@@ -1,4 +1,4 @@
-// The records of the sensors. Members add names, ids, flags and frame rates.
+// The records of the sensors. The members of the families add names, ids, flags and frame rates.
 #pragma once
 #include "camlib/include/izentrix.h"
 #include "camlib/models/colour_matrices.h"
@@ -121,7 +121,7 @@ inline constexpr MemberInfo kRecord13M5 = [] {
   return record;
 }();
 
-// fps: nominal, for each size
+// Returns the record of a member. fps has the nominal frames per second for each size.
 constexpr MemberInfo usb2cmos_member(MemberInfo record, const char16_t* name, std::array<uint16_t, 2> product,
                                      uint32_t flags, uint8_t first_index, std::array<uint16_t, 3> fps) {
   record.name = name;

@@ -14,7 +14,8 @@ constexpr DirectCmosSensor kSensor{
     .second = 1.46,
     .third = 1.31,
 };
-constexpr int kLine[2][3] = {{3536, 2652, 1768}, {2256, 1692, 1128}};  // by mode and level
+// A row for each mode, with a value for each speed level.
+constexpr int kLine[2][3] = {{3536, 2652, 1768}, {2256, 1692, 1128}};
 
 }  // namespace
 

@@ -1,4 +1,4 @@
-// The sensor of 2048 x 1536 pixels, and cameras that use its middle.
+// The sensor of 2048 x 1536 pixels, and cameras that use the middle of its picture.
 #include <algorithm>
 
 #include "camlib/models/gain_codes.h"
@@ -12,13 +12,13 @@ enum Register : uint16_t { kClock = 10, kReadMode = 30 };
 struct Readout {
   int first_row, first_column, step;
   uint16_t reduction;
-  int overhead, shortest;  // of a line, in clocks
+  int overhead, shortest;  // overhead and shortest length of a line, in clocks
 } constexpr kReadouts[] = {
     {20, 32, 1, 0x00, 369, 647},
     {20, 32, 2, 0x11, 695, 1305},
     {22, 36, 3, 0x22, 1013, 1947},
 };
-constexpr int clock_code(int divider) {  // 1, 2 or 4
+constexpr int clock_code(int divider) {  // divider is 1, 2 or 4
   return 0x8000 | divider / 2;
 }
 constexpr int kStillDivider = 4;
@@ -122,7 +122,7 @@ void CUsb2Sensor3M1::ReinitMode(bool still) {
   Pause(20);
 }
 
-// ---- The middle of it
+// ---- Cameras that use the middle of the picture
 
 CUsb2Sensor1M9::CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how)
     : CUsb2Sensor3M1(info, how, kProgram1M9, 2, kSensor1M9) {}
@@ -168,7 +168,7 @@ void CUsb2Sensor1M9::ReinitMode(bool still) {
 
 HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
   platform::Lock guard(crop_lock_);
-  // Even, or the part would begin with another colour than the picture.
+  // The corner is even, or the part would begin with another colour than the picture.
   crop_ = {.on = on != 0,
            .x = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1,
            .y = std::clamp(y, 0, info().size[0].height - info().size[1].height) & ~1};

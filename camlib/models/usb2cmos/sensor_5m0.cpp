@@ -6,7 +6,7 @@
 namespace {
 
 enum Register : uint16_t { kExposureHigh = 8, kPll = 16, kPllMultiplier = 17, kPllDivider = 18 };
-constexpr int kBypassed = 0x51, kInUse = 0x53;  // kPll
+constexpr int kBypassed = 0x51, kInUse = 0x53;  // values of kPll
 constexpr int kRegionBlank = 468;
 
 constexpr DirectCmosSensor kSensor{
@@ -56,7 +56,7 @@ void CUsb2Sensor5M0::StopSensor() {
   Close();
 }
 
-// full_blank: at the full size; 0: that of the program.
+// full_blank is the blank at the full size, or 0 for the value of the program.
 void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   const RawRect r = window(region);
   const int step = 1 << mode();
@@ -68,7 +68,7 @@ void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   if (program_.vertical_blank) Write(kVerticalBlank, program_.vertical_blank);
 }
 
-// width: of the window
+// width is the width of the window.
 void CUsb2Sensor5M0::WriteReduction(int width, int full_blank) {
   const int skipped = (1 << mode()) - 1, reduction = binning() ? skipped * 0x11 : skipped;
   const auto& blanks = program_.blank[mode()];

@@ -5,7 +5,7 @@
 enum SharedRegister : uint16_t {
   kFirstRow = 1,
   kFirstColumn = 2,
-  kRows = 3,  // less one
+  kRows = 3,  // holds the number of rows less one
   kColumns = 4,
   kHorizontalBlank = 5,
   kVerticalBlank = 6,

@@ -18,14 +18,14 @@ class CUsb2FpgaCmosGroup : public PLHlper<CEzusbCmos, FpgaCamera> {
   RawRect NormalizeRoi(const RawRect& wanted) const override { return FitRegion(wanted); }
   void WriteRoi(const RawRect& region) override { WriteRegion(region); }
 
-  void StopSensor() override {  // 5M3 has its own
+  void StopSensor() override {  // the member 5M3 has a function of its own
     CloseGate();
     LoadRegisterTable({{0x3003, 1}, {kPause, 10}});
     Close();
   }
 
  protected:
-  // Until the sensor shows its identity. One that never does is started all the same.
+  // Waits until the sensor shows its identity. A sensor that never does so is started all the same.
   void WaitForSensor(uint16_t reg, uint16_t identity, int tries, uint32_t pause) {
     for (uint16_t value = 0; !(ReadSensor(reg, &value) && value == identity) && --tries > 0;) Pause(pause);
   }
@@ -77,7 +77,7 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
 
  private:
   static constexpr FpgaSensor kSensor{.hold = 0x3001, .shutter = 0x3020, .gain = 0x3014, .gain_code = gain_tenth_db};
-  // First and last rows of the sensor's set-up. Its other registers keep the sensor's own values, here as in the
+  // The first and last rows of the sensor's set-up. The other registers keep the sensor's own values, here as in the
   // other programs.
   static constexpr Reg kSetUp[] = {{0x300F, 0}, {0x3012, 44}, {0x3013, 1},  {0x3016, 9},   {0x301D, 194},
                                    {0x3270, 3}, {0x3298, 0},  {0x329A, 18}, {0x329B, 241}, {0x329C, 12}};
@@ -128,7 +128,7 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8});
   }
 
-  std::atomic<int> cut_x_{0}, cut_y_{0};  // columns and rows of the full picture outside the window
+  std::atomic<int> cut_x_{0}, cut_y_{0};  // number of columns and rows of the full picture outside the window
 };
 
 // ---- 1920 x 1080
@@ -202,7 +202,7 @@ class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {
                         {.base = height + 45, .short_below = height + 38, .margin = 8, .long_shutter = 7, .early = 1});
   }
 
-  std::atomic<int> height_{1080};  // of the window
+  std::atomic<int> height_{1080};  // height of the window
 };
 
 // ---- 2048 x 1536, or 1920 x 1080 out of its middle
@@ -223,7 +223,7 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {
   void SwitchResolution(uint32_t index, bool entering_still) override {
     if (!switch_mode(index)) return;
     ReinitMode();
-    ApplyGain();  // the sensor was reset
+    ApplyGain();  // the sensor was reset and has lost its gain
     SwitchTiming(entering_still, 0);
     Run();
     Pause(200);
@@ -292,7 +292,7 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 10, .margin = 10, .long_shutter = 10});
   }
 
-  std::atomic<int> height_{1536};  // of the window
+  std::atomic<int> height_{1536};  // height of the window
 };
 
 // ---- 3072 x 1728, and 1280 x 720 of the binned picture
@@ -379,7 +379,7 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8});
   }
 
-  std::atomic<int> cut_{0};  // columns of the picture outside the window
+  std::atomic<int> cut_{0};  // number of columns of the picture outside the window
 };
 
 constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2FpgaCmos1M2>, ZentrixImpl<CUsb2FpgaCmos2M1>,

@@ -8,9 +8,9 @@
 struct CcdReg {
   uint16_t number;
   uint32_t value;
-  uint16_t last = 0;  // all registers up to this one get the value; 0: only the first
+  uint16_t last = 0;  // All registers up to this one get the value. With 0 only the first register gets it.
 };
-// A timing register: value + factor x the clocks by which a line is longer than the shortest.
+// A timing register. Its value grows by `factor` for each clock by which a line is longer than the shortest.
 struct CcdLineReg {
   uint16_t number;
   uint32_t factor, value;
@@ -18,28 +18,28 @@ struct CcdLineReg {
 
 // A sensor's identity, registers and timing.
 struct Usb3Ccd {
-  // Identity check: the signal processor gives back the code that is written to register echo. Boards may change a bit
-  // of it, and need other values.
+  // To check the identity, `code` is written to the register `echo`, and the signal processor gives it back. Boards may
+  // change a bit of it, and need other values.
   uint16_t echo, code;
   struct Board {
-    uint16_t answer;  // 0: no such board
+    uint16_t answer;  // what the board answers, or 0 if there is no such board
     std::span<const CcdReg> set_up, table;
   } boards[2];
   struct Mode {
     std::span<const CcdReg> table;
-    uint16_t first_line, lines;  // of the shortest frame
+    uint16_t first_line, lines;  // first line and number of lines of the shortest frame
     std::span<const CcdReg> usb2{};
   } modes[3];
-  uint16_t first_clock, line;  // start of the pixels in a line, and its shortest length
+  uint16_t first_clock, line;  // start of the pixels in a line, and the line's shortest length
   struct Speed {
-    uint16_t usb3, usb2, usb2_high;  // clocks added to each line
-  } speeds[3];                       // by level
+    uint16_t usb3, usb2, usb2_high;  // clocks that are added to each line
+  } speeds[3];                       // a record for each speed level
   std::span<const CcdLineReg> line_registers;
-  double clocks;  // in a microsecond
-  double gain;    // factor of the signal processor
+  double clocks;  // clocks in a microsecond
+  double gain;    // gain factor of the signal processor
   uint8_t trigger_pause = 0;
-  uint8_t second_copy = 0;  // added to the clocks in the second copy of the timing
-  bool nearest = false;     // exposures are rounded to the nearest line
+  uint8_t second_copy = 0;  // number that is added to the clocks in the second copy of the timing
+  bool nearest = false;     // whether exposures are rounded to the nearest line
 };
 
 class CUsb3CcdGroup : public PLHlper<CEzusbCmos> {

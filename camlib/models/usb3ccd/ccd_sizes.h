@@ -1,4 +1,5 @@
-// Records and timing of the CCDs, by size. Members add names, ids, flags and their other differences.
+// Records and timing of the CCDs, ordered by size. The members of the families add names, ids, flags and their other
+// differences.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/usb3ccd/ccd.h"
@@ -152,7 +153,7 @@ constexpr CcdSize size_6m0(bool mono) {
 }
 inline constexpr CcdSize k6M0 = size_6m0(false), k6M0Mono = size_6m0(true);
 
-// ---- For the members' own records
+// ---- Functions that make the members' own records
 
 struct CcdName {
   const char16_t* name;

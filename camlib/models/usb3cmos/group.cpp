@@ -11,7 +11,7 @@ bool CUsb3CmosGroup::has_second_id() const {
   return product_id() == info().product[1] || product_id() == info().product_usb2[1];
 }
 
-// ---- Life
+// ---- Opening, starting and stopping
 
 bool CUsb3CmosGroup::AfterOpen() {
   Pause(50);

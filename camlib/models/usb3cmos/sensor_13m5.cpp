@@ -46,7 +46,7 @@ bool CUsb3Sensor13M5::InitSensor() {
 
 void CUsb3Sensor13M5::WriteMode() {
   constexpr int kFrame[] = {3432, 1844, 1000};
-  const int cut = has_second_id() ? 4 : 0;  // columns
+  const int cut = has_second_id() ? 4 : 0;  // number of columns that the FPGA cuts off
   if (cut) {
     bFX2WriteFpga(0, static_cast<uint16_t>((size().width + cut) / 4 - 3));
     Pause(30);
@@ -59,7 +59,8 @@ void CUsb3Sensor13M5::WriteMode() {
 }
 
 void CUsb3Sensor13M5::WriteLineTiming(uint16_t level) {
-  // By level and mode; the third one skipping and binning.
+  // A row for each speed level, with a value for each mode. The third mode has two values, for skipping and for
+  // binning.
   constexpr uint16_t kUsb3[4][4] = {
       {5700, 3600, 2400, 3300}, {5100, 3000, 2100, 3000}, {4800, 2700, 1950, 2400}, {4500, 2400, 1800, 2400}};
   constexpr uint16_t kUsb3Second[4][4] = {

@@ -1,4 +1,4 @@
-// 4632 x 3488, behind an FPGA that makes the frame. The sensor's registers have 16 bits.
+// The sensor of 4632 x 3488 pixels, behind an FPGA that makes the frame. The sensor's registers have 16 bits.
 #pragma once
 #include "camlib/models/usb3sony/group.h"
 

@@ -118,7 +118,7 @@ HRESULT CUsb3Sensor18M1::GetTemperature(int16_t* tenths) {
   return S_OK;
 }
 
-// ---- With an image processor
+// ---- The same sensor with an image processor
 
 CUsb3SensorIsp18M1::CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how) : CUsb3Sensor18M1(info, how) {
   read_request_ = kRequestRead32;

@@ -14,7 +14,7 @@ constexpr DirectCmosSensor kSensor{.exposure = 0x09,
                                    .third = 1.42,
                                    .gain_base = 0x100};
 enum Register : uint16_t {
-  kRows = 0x03,  // less one
+  kRows = 0x03,  // holds the number of rows less one
   kColumns = 0x04,
   kHorizontalBlank = 0x05,
   kVerticalBlank = 0x06,
@@ -49,7 +49,8 @@ bool CUsb3Sensor4M9::InitSensor() {
 }
 
 int CUsb3Sensor4M9::blank() const {
-  constexpr int kUsb3[3][2] = {{450, 450}, {620, 960}, {600, 1600}};  // skipping, binning
+  // A row for each mode, with the values for skipping and for binning.
+  constexpr int kUsb3[3][2] = {{450, 450}, {620, 960}, {600, 1600}};
   constexpr int kUsb2[3][2] = {{2000, 2000}, {1000, 1000}, {700, 1600}};
   const auto& blanks = usb3() ? kUsb3 : kUsb2;
   return blanks[mode()][binning()];

@@ -1,4 +1,4 @@
-// The programs of the sensors, and their records. Members add names and ids.
+// The programs of the sensors, and their records. The members of the families add names and ids.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/gain_codes.h"
@@ -16,7 +16,7 @@ constexpr MemberInfo usb3_member(MemberInfo info, const Usb3Ids& ids) {
 }
 constexpr uint32_t kUsb3CmosFlags = ZENTRIX_FLAG_MAINS | ZENTRIX_FLAG_USB3 | ZENTRIX_FLAG_NO_LOAD_WATCHER;
 
-// 2048 x 1534
+// The sensor of 2048 x 1534 pixels.
 class CUsb3Sensor3M1 : public CUsb3CmosGroup {
  public:
   static constexpr MemberInfo kRecord{
@@ -53,7 +53,7 @@ class CUsb3Sensor3M1 : public CUsb3CmosGroup {
   int line_length() const;
 };
 
-// 2560 x 1922
+// The sensor of 2560 x 1922 pixels.
 class CUsb3Sensor4M9 : public CUsb3CmosGroup {
  public:
   static constexpr MemberInfo kRecord{
@@ -90,11 +90,11 @@ class CUsb3Sensor4M9 : public CUsb3CmosGroup {
   int blank() const;
 };
 
-// 3328 x 2548 and 3584 x 2746
+// The sensors of 3328 x 2548 and 3584 x 2746 pixels.
 class CUsb3Sensor9M8 : public CUsb3CmosGroup {
  public:
   struct Mode {
-    uint16_t frame;                              // length in lines
+    uint16_t frame;                              // length of a frame in lines
     uint16_t usb3_skipping, usb3_binning, usb2;  // length of a line in clocks
     uint8_t more_rows_usb2;
   };
@@ -154,7 +154,8 @@ class CUsb3Sensor9M8 : public CUsb3CmosGroup {
   const Program& program_;
 };
 
-// 4096 x 3286. There are two revisions, with ids of their own; the second has an FPGA that cuts off four columns.
+// The sensor of 4096 x 3286 pixels. It has two revisions, with ids of their own; the second revision has an FPGA that
+// cuts off four columns.
 class CUsb3Sensor13M5 : public CUsb3CmosGroup {
  public:
   static constexpr MemberInfo kRecord{
@@ -186,10 +187,10 @@ class CUsb3Sensor13M5 : public CUsb3CmosGroup {
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
   void WriteMode();
-  int run() const { return has_second_id() ? 0x001E : 0x10DE; }  // for kRun
+  int run() const { return has_second_id() ? 0x001E : 0x10DE; }  // returns the value of kRun that starts the sensor
 };
 
-// 4912 x 3684, behind an FPGA that cuts off four columns and two rows.
+// The sensor of 4912 x 3684 pixels, behind an FPGA that cuts off four columns and two rows.
 class CUsb3Sensor18M1 : public CUsb3CmosGroup {
  public:
   CUsb3Sensor18M1(const MemberInfo& info, const CameraOpen& how);
@@ -217,13 +218,13 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
   std::atomic<bool> double_clock_{false};
 };
 
-// The same with an FPGA that has an image processor, cuts regions and passes the sensor's registers on.
+// The same sensor behind an FPGA that has an image processor, cuts regions and passes the sensor's registers on.
 class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
  public:
   CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how);
   bool StartSensor(uint32_t index) override {
     return CLargeCmosGroup::StartSensor(index);
-  }  // its window sets the speed
+  }  // the window sets the speed of this camera
   HRESULT get_FpgaVersion(char version[16]) override;
   RawRect NormalizeRoi(const RawRect& wanted) const override;
   void WriteRoi(const RawRect& region) override;
@@ -239,5 +240,5 @@ class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
   void Program();
   void WriteReadMode() { Write(kReadMode, 0x4000 + read_mode()); }
   void WriteWindow(const RawRect& window);
-  std::atomic<int> height_{3684};  // of the window
+  std::atomic<int> height_{3684};  // height of the window
 };

@@ -1,4 +1,4 @@
-// An image processor in the FPGA balances the colours.
+// Cameras with an image processor in the FPGA, which balances the colours.
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/member_list.h"
 #include "camlib/models/usb3sony/sensors.h"

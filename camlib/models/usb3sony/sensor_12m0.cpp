@@ -1,4 +1,4 @@
-// 4000 x 3000, and 2048 x 1080 of the binned picture.
+// The sensor of 4000 x 3000 pixels, and 2048 x 1080 out of its binned picture.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 #include "platform/math.h"

@@ -9,7 +9,7 @@ constexpr FpgaSensor kSensor{.hold = 0x3001,
                              .gain_code = gain_tenth_db,
                              .frame_order = FpgaSensor::BehindHold};
 
-// The first rows of the sensor's set-up. Its other registers keep the sensor's own values, here as in the other
+// The first rows of the sensor's set-up. The other registers keep the sensor's own values, here as in the other
 // programs.
 constexpr Reg kSetUp[] = {{0x300F, 0x00}, {0x3012, 0x2C}, {0x3013, 0x01},
                           {0x3016, 0x09}, {0x301D, 0xC2}, {0x3070, 0x02}};
@@ -80,7 +80,8 @@ void CUsb3Sony1M2::WriteWindow(const RawRect& r) {
 }
 
 int CUsb3Sony1M2::LineLength(uint16_t level) const {
-  constexpr int kHalf[2][3] = {{720, 540, 360}, {864, 540, 432}};  // skipped; half of it binned
+  // The lengths of skipped lines at USB3 and at USB2. Binned lines are half as long.
+  constexpr int kHalf[2][3] = {{720, 540, 360}, {864, 540, 432}};
   constexpr int kBlank[] = {496, 220, 88};
   constexpr double kPerColumn[] = {1.21, 0.69, 0.46};
   const bool usb3 = has(ZENTRIX_FLAG_USB3);

@@ -20,7 +20,7 @@ constexpr FpgaSensor kDirect{.hold = 0x3001,
 constexpr Reg kSetUpMono[] = {{0x022E, 0x00}, {0x0214, 0x01}, {0x021D, 0x01}};
 constexpr Reg kSetUpAlt[] = {{0x022E, 0x00}, {0x0214, 0x01}, {0x0216, 0x02}};
 constexpr Reg kWindow[] = {{0x0215, 0x00}, {0x021F, 0x00}, {0x02A0, 0xA4}, {0x02A5, 0x08}};
-// First and last rows
+// The first and last rows of the sensor's set-up
 constexpr Reg kSetUp[] = {{0x3001, 0x01}, {0x311D, 0x0A}, {0x3123, 0x0F}, {0x3009, 0x00}, {0x3001, 0x00}};
 
 }  // namespace
@@ -173,13 +173,13 @@ void CUsb3Sony2M3::Run(bool starting) {
   LoadRegisterTable({{0x3002, 0}, {0x3000, 0}, {kPause, 25}});
 }
 
-// A still is read at the slowest speed, and as bright as the live picture: binning adds up.
+// A still is read at the slowest speed, and becomes as bright as the live picture although binning adds up light.
 void CUsb3Sony2M3::SwitchResolution(uint32_t index, bool entering_still) {
   const auto pixels = [&] { return (mode() + 1) * (mode() + 1); };
   const int before = pixels();
   if (!switch_mode(index)) return;
   ReinitMode();
-  ApplyGain();  // the sensor was reset
+  ApplyGain();  // the sensor was reset and has lost its gain
   SwitchTiming(entering_still, 0, before, pixels());
   Run(false);
 }

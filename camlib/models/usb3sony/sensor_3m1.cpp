@@ -1,4 +1,5 @@
-// 2048 x 1536. The plain members let the sensor make the frame; those with an image processor leave it to the FPGA.
+// The sensor of 2048 x 1536 pixels. The plain members let the sensor make the frame; members with an image processor
+// leave it to the FPGA.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 

@@ -1,5 +1,5 @@
-// 3072 x 2048, and half of it. The plain members let the sensor make the frame; the one with an image processor leaves
-// it to the FPGA.
+// The sensor of 3072 x 2048 pixels, which can also send half this size. The plain members let the sensor make the
+// frame; the member with an image processor leaves it to the FPGA.
 #include <algorithm>
 
 #include "camlib/models/gain_codes.h"
@@ -90,7 +90,7 @@ void CUsb3Sony6M3::SwitchResolution(uint32_t index, bool entering_still) {
 
 FrameTiming CUsb3Sony6M3::Expose(uint32_t time) const {
   const uint32_t base = mode() == 0 ? 2145 : 2520;
-  const uint32_t together = mode() == 0 ? 1 : 2;  // lines
+  const uint32_t together = mode() == 0 ? 1 : 2;  // number of lines that are read together
   const uint32_t lines = static_cast<uint32_t>(time * 31.2 / (line() * 8.0 * together / 14)) * together;
   return frame_timing(std::max(lines, 1u),
                       {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8, .longest = 0x1FFFF});

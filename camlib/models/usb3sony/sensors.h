@@ -1,9 +1,9 @@
-// The programs of the sensors, each for the members that carry it. Those with "Isp" in their names leave white balance,
-// colour matrix and tone to an image processor in the FPGA.
+// The programs of the sensors, each for the members that carry the sensor. Classes with "Isp" in their names leave
+// white balance, colour matrix and tone to an image processor in the FPGA.
 #pragma once
 #include "camlib/models/usb3sony/group.h"
 
-// 1280 x 960. The half size is binned or skipped.
+// The sensor of 1280 x 960 pixels. The half size is binned or skipped.
 class CUsb3Sony1M2 : public CUsb3SonyGroup {
  public:
   CUsb3Sony1M2(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -19,10 +19,11 @@ class CUsb3Sony1M2 : public CUsb3SonyGroup {
 
  private:
   void WriteSkipMode(bool starting);
-  std::atomic<int> width_{1280}, height_{960};  // of the window
+  std::atomic<int> width_{1280}, height_{960};  // size of the window
 };
 
-// 1920 x 1200, one size. From board version 1 on frames stand between two equal words.
+// The monochrome sensor of 1920 x 1200 pixels, which has one size. From board version 1 on each frame stands between
+// two equal words.
 class CUsb3Sony2M3Mono : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3Mono(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -40,7 +41,7 @@ class CUsb3Sony2M3Mono : public CUsb3SonyGroup {
   std::atomic<int> width_{1920}, height_{1200};
 };
 
-// The same size with colours.
+// The first colour sensor of 1920 x 1200 pixels.
 class CUsb3Sony2M3Alt : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3Alt(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -51,7 +52,7 @@ class CUsb3Sony2M3Alt : public CUsb3SonyGroup {
   FrameTiming Expose(uint32_t time) const override;
 };
 
-// Another one of 1920 x 1200, with a half size.
+// The second colour sensor of 1920 x 1200 pixels, which also has a half size.
 class CUsb3Sony2M3 : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -68,7 +69,7 @@ class CUsb3Sony2M3 : public CUsb3SonyGroup {
   void Run(bool starting);
 };
 
-// 2048 x 1536, or 1920 x 1080 out of its middle.
+// The sensor of 2048 x 1536 pixels, which can also send 1920 x 1080 out of its middle.
 class CUsb3Sony3M1 : public CUsb3SonyGroup {
  public:
   CUsb3Sony3M1(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -93,23 +94,23 @@ class CUsb3SonyIsp3M1 : public CUsb3SonyGroup {
   std::atomic<int> height_{1536};
 };
 
-// The second revision's lines, for members with and without an image processor
+// The line lengths of the second revision, for members with and without an image processor
 inline constexpr SonySpeed kSpeeds5M0Rev2[] = {
     {{{{1320, 1840}, both(1800)}}, {{doubled(7680), doubled(3600)}}},
     {{{{920, 1200}, both(1220)}}, {{doubled(5200), doubled(2400)}}},
     {{{{660, 920}, both(900)}}, {{doubled(3840), doubled(1800)}}},
 };
-// 2448 x 2048. Members with and without an image processor.
+// The sensor of 2448 x 2048 pixels, for members with and without an image processor.
 class CUsb3Sony5M0 : public CUsb3SonyGroup {
  public:
   struct Revision {
     std::span<const Reg> set_up, levels;
-    int unit;                 // pixels that count as one in the FPGA's window
-    std::array<int, 2> full;  // start of the full picture there
-    std::array<int, 2> half;  // pixels and rows before the half picture
-    double clocks;            // in a microsecond
-    uint16_t thermometer;     // its register
-    uint8_t pause;            // before a start
+    int unit;                 // number of pixels that count as one in the FPGA's window
+    std::array<int, 2> full;  // start of the full picture in that window
+    std::array<int, 2> half;  // number of pixels and rows before the half picture
+    double clocks;            // clocks in a microsecond
+    uint16_t thermometer;     // register of the thermometer
+    uint8_t pause;            // pause before a start
   };
   static const Revision kMono, kRev2, kIsp, kIspRev2;
 
@@ -131,7 +132,7 @@ class CUsb3Sony5M0 : public CUsb3SonyGroup {
   std::atomic<int> height_{2048};
 };
 
-// 3072 x 2048.
+// The sensor of 3072 x 2048 pixels.
 class CUsb3Sony6M3 : public CUsb3SonyGroup {
  public:
   CUsb3Sony6M3(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -163,10 +164,10 @@ class CUsb3SonyIsp6M3 : public CUsb3SonyGroup {
   void Run();
   int bayer() const { return mode() == 0 ? 4 : 2; }
   int debayer() const { return mode() == 0 ? 2 : 4; }
-  std::atomic<int> height_{2048};  // of the full picture's window
+  std::atomic<int> height_{2048};  // height of the full picture's window
 };
 
-// 4000 x 3000, or 2048 x 1080 out of the binned picture.
+// The sensor of 4000 x 3000 pixels, which can also send 2048 x 1080 out of the binned picture.
 class CUsb3Sony12M0 : public CUsb3SonyGroup {
  public:
   CUsb3Sony12M0(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -194,7 +195,7 @@ class CUsb3SonyIsp12M0 : public CUsb3SonyGroup {
   void ProgramMode();
 };
 
-// 5440 x 3648, and a half and a third of it.
+// The sensor of 5440 x 3648 pixels, which can also send a half and a third of this size.
 class CUsb3SonyIsp19M8 : public CUsb3SonyGroup {
  public:
   CUsb3SonyIsp19M8(const MemberInfo&, const CameraOpen&, const SonyMember&);
