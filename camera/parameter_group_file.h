@@ -7,7 +7,7 @@
 
 #include "camera/parameter_group.h"
 
-// All bytes zero, unlike a new PgtRecord.
+// Returns a record whose bytes are all zero, unlike those of a new PgtRecord.
 PgtRecord pgt_no_record();
 std::u16string_view pgt_name(const PgtRecord&);
 void pgt_set_name(PgtRecord&, std::u16string_view name);

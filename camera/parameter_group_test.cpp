@@ -39,12 +39,12 @@ TEST(ParameterGroup, EmptyListsOfOneModelDifferByWhiteBalanceMode) {
   EXPECT_EQ(records.size(), 0u);
 }
 
-// Every older record is filled with its own offsets, so that each byte tells where it came from.
+// Fills each older record with its own offsets, so that each byte tells where it came from.
 TEST(ParameterGroup, OlderLayoutsAreConverted) {
   struct Old {
     std::array<uint8_t, 16> tag;
     size_t size;
-    int speed, fan, black_level, tec_target;  // old offsets; -1: not there
+    int speed, fan, black_level, tec_target;  // offsets in the old record; -1 marks a value that it doesn't have
   };
   const Old olds[] = {
       {{0x5E, 0x00, 0xDF, 0x46, 0x10, 0x5A, 0x6D, 0x49, 0xA8, 0xDB, 0x3D, 0x6E, 0xDC, 0x00, 0x74, 0x2D},
@@ -92,7 +92,7 @@ TEST(ParameterGroup, OlderLayoutsAreConverted) {
       EXPECT_EQ(now[at], from < 0 ? 0 : byte(from)) << old.size << " at " << at;
     };
     is(367, 367);
-    is(376, -1);  // no black-balance rectangle yet
+    is(376, -1);  // this layout has no black-balance rectangle yet
     is(392, old.speed), is(394, old.speed + 2), is(395, old.fan), is(398, old.black_level), is(400, old.tec_target);
     EXPECT_EQ(records[1].name[127], 0) << "a name always ends";
   }

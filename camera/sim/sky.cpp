@@ -1,4 +1,4 @@
-// Stars and a planet. Lengths are pixels of a sensor that is 1280 wide, from its middle.
+// Draws stars and a planet. Lengths are pixels of a sensor that is 1280 wide, counted from its middle.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -10,7 +10,7 @@
 namespace sim {
 namespace {
 
-constexpr float kSky = 11 / 255.f;  // 15 with kDarkOffset
+constexpr float kSky = 11 / 255.f;  // gives a level of 15, together with kDarkOffset
 
 class Sky : public Scene {
  public:
@@ -39,7 +39,7 @@ class Stars : public Sky {
  public:
   Stars(int width, int height) : Sky(width, height) {
     Chance chance(5);
-    while (field_.size() < 650) {  // a square that covers the picture however it turns and drifts
+    while (field_.size() < 650) {  // the stars lie in a square that covers the picture however it turns and drifts
       const float faint = chance(0, 1), warmth = chance(-0.12f, 0.12f), peak = (40 + 160 * faint * faint) / 255;
       field_.push_back({chance(-1000, 1000),
                         chance(-1000, 1000),
@@ -48,7 +48,7 @@ class Stars : public Sky {
     }
   }
   void move_to(uint32_t frame) override {
-    constexpr double kCircle = 75;  // the drift goes round, so that the field never ends
+    constexpr double kCircle = 75;  // the field drifts in a circle of this radius, so that it never ends
     const double turn = frame * 0.02 * std::numbers::pi / 180, way = frame * 0.4 / kCircle;
     const double cos = std::cos(turn), sin = std::sin(turn);
     const double dx = kCircle * std::sin(way), dy = kCircle * (1 - std::cos(way));
@@ -83,7 +83,7 @@ class Planet : public Sky {
   using Sky::Sky;
   void move_to(uint32_t frame) override {
     Chance chance(frame);
-    x_ = std::round(chance(-3.49f, 3.49f));  // so no two frames are more than 6 apart
+    x_ = std::round(chance(-3.49f, 3.49f));  // so no two frames are more than 6 pixels apart
     y_ = std::round(chance(-3.49f, 3.49f));
   }
   void row(int colour, int x, int y, std::span<float> out) const override {
@@ -101,7 +101,7 @@ class Planet : public Sky {
           0.35f - 0.55f * std::cos(13 * latitude) * (1 - 0.7f * std::abs(latitude)) + 0.16f * std::sin(37 * latitude),
           0.f, 1.f);
       const float spot = std::clamp(3 - 3 * std::hypot((u - 0.3f) / 0.2f, (v - 0.36f) / 0.11f), 0.f, 1.f);
-      const float shadow = std::clamp(std::hypot(u + 0.35f, v + 0.1f) * 40 - 1.2f, 0.1f, 1.f);  // of a moon
+      const float shadow = std::clamp(std::hypot(u + 0.35f, v + 0.1f) * 40 - 1.2f, 0.1f, 1.f);  // the shadow of a moon
       const float limb = 0.45f + 0.55f * std::sqrt(std::max(0.f, 1 - r * r));
       return edge * limb * shadow * std::lerp(std::lerp(kZone[colour], kBelt[colour], belt), kSpot[colour], spot);
     });

@@ -1,5 +1,6 @@
-// A smear of stained cells around a stage micrometer, in transmitted light. It is painted once for a size; a frame is a
-// cut from that. Lengths are micrometres from the middle of the slide, y downwards.
+// Draws a smear of stained cells around a stage micrometer, in transmitted light. The slide is painted once for each
+// size, and a frame is a cut from this painting. Lengths are micrometers from the middle of the slide, with y
+// downwards.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -16,9 +17,10 @@ namespace sim {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kField = 400, kDriftX = 85, kDriftY = 45;  // the micrometer never leaves the picture
+// Half the field's width, and how far it drifts: the stage micrometer never leaves the picture.
+constexpr float kField = 400, kDriftX = 85, kDriftY = 45;
 
-// Smooth, between -1 and 1, with grains of size 1.
+// Returns a smooth texture between -1 and 1, with grains of size 1.
 float grain(float x, float y) {
   const float left = std::floor(x), top = std::floor(y);
   const auto corner = [&](int right, int down) {
@@ -29,7 +31,7 @@ float grain(float x, float y) {
   return mix(mix(corner(0, 0), corner(1, 0), x - left), mix(corner(0, 1), corner(1, 1), x - left), y - top) / 32768 - 1;
 }
 
-// The part of a pixel inside an edge that is `depth` away.
+// Returns which part of a pixel lies inside an edge that is `depth` away.
 float inside(float depth, float blur) {
   const float t = std::clamp(depth / blur + 0.5f, 0.f, 1.f);
   return t * t * (3 - 2 * t);
@@ -59,7 +61,7 @@ struct Stain {
 
 struct Cell {
   Outline body, nucleus, nucleolus;
-  float pink, violet, dense;  // of the plasma; of the nucleus
+  float pink, violet, dense;  // pink and violet stain the plasma, dense the nucleus
 
   float reach() const { return body.radius * 1.45f + 1.5f; }
   void stain(float x, float y, float blur, Stain& to) const {
@@ -92,7 +94,8 @@ std::vector<Cell> scatter_cells() {
       body.x = other.x + distance * std::cos(angle);
       body.y = other.y + distance * std::sin(angle);
     }
-    if (std::abs(body.x) < 112 + body.radius && std::abs(body.y + 2) < 23 + body.radius) continue;  // the micrometer
+    // No cell lies over the stage micrometer.
+    if (std::abs(body.x) < 112 + body.radius && std::abs(body.y + 2) < 23 + body.radius) continue;
     if (std::any_of(cells.begin(), cells.end() - touches, [&](const Cell& c) {
           return std::hypot(c.body.x - body.x, c.body.y - body.y) < 1.22f * (c.body.radius + body.radius) + 1;
         }))
@@ -109,7 +112,7 @@ std::vector<Cell> scatter_cells() {
   return cells;
 }
 
-// A line of the micrometer, or a speck of dust.
+// A line of the stage micrometer, or a speck of dust.
 struct Stroke {
   float x0, y0, x1, y1, half_width, black = 2.8f;
 
@@ -120,13 +123,14 @@ struct Stroke {
   }
 };
 
-// Signs are 4 wide and 7 high, from (x, y) down; m stands for itself and u for "micro".
+// Writes text. Signs are 4 wide and 7 high, from (x, y) down; m stands for itself and u for "micro".
 void engrave(std::string_view text, float x, float y, std::vector<Stroke>& to) {
   for (const char sign : text) {
     const auto line = [&](float x0, float y0, float x1, float y1) {
       to.push_back({x + x0, y + y0, x + x1, y + y1, 0.48f});
     };
-    const auto arc = [&](float cx, float cy, float rx, float ry, float from, float until) {  // half turns, clockwise
+    // Angles are in half turns, clockwise.
+    const auto arc = [&](float cx, float cy, float rx, float ry, float from, float until) {
       constexpr float kPieces = 16;
       for (float i = 0; i < kPieces; i++) {
         const float a = kPi * std::lerp(from, until, i / kPieces), b = kPi * std::lerp(from, until, (i + 1) / kPieces);
@@ -177,14 +181,14 @@ std::vector<Stroke> engrave_micrometer() {
   return strokes;
 }
 
-// The light that passes, 255 for all of it.
+// The light that passes the slide, where 255 is all of it.
 struct Painting {
   Painting(int sensor_width, int sensor_height);
   void paint_row(int y, std::span<const Cell>, std::span<const Stroke>, std::vector<Stain>& stains);
 
   const int field_width, field_height;
-  const float per_x, per_y;      // pixels in a micrometre
-  const int margin_x, margin_y;  // around the field, for the drift
+  const float per_x, per_y;      // number of pixels in a micrometer
+  const int margin_x, margin_y;  // pixels around the field, which the drift needs
   const int width, height;
   std::array<std::vector<uint8_t>, 3> planes;
 };
@@ -231,7 +235,8 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
       to.black = std::max(to.black, covered * (1 - std::exp(-s.black)));
     });
   }
-  constexpr float kPink[] = {0.40f, 0.66f, 0.26f}, kViolet[] = {0.56f, 1.00f, 0.84f};  // absorption of each colour
+  // How much of each colour these dyes absorb.
+  constexpr float kPink[] = {0.40f, 0.66f, 0.26f}, kViolet[] = {0.56f, 1.00f, 0.84f};
   for (size_t i = 0, at = static_cast<size_t>(row) * stains.size(); i < stains.size(); i++) {
     const Stain& s = stains[i];
     if (s.pink == 0 && s.black == 0) continue;
@@ -241,7 +246,8 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
   }
 }
 
-// The last two are kept: a still has another size than the live picture.
+// Returns the painting for a size. The last two paintings are kept, since a still has another size than the live
+// picture.
 std::shared_ptr<const Painting> painting_of(int width, int height) {
   static platform::Mutex lock;
   static std::array<std::shared_ptr<const Painting>, 2> kept;

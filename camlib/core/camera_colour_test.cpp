@@ -1,4 +1,4 @@
-// Cameras with an image processor of their own: the library steers it by the sums that it sends, and shows its
+// Tests cameras with an image processor of their own: the library steers it by the sums that it sends, and shows its
 // pictures.
 #include <gtest/gtest.h>
 
@@ -12,11 +12,11 @@ TEST(ColoursInTheCamera, BecomeNeutralAndBright) {
   OpenCameraForTest c(u"Usb3SonyIspCmos5M0");
   ASSERT_EQ(Zentrix_put_eSize(c.camera, 1), S_OK);
   ASSERT_EQ(c.pull_mode(), S_OK);
-  const PictureRect white{16, 16, 176, 400};  // the light patch
+  const PictureRect white{16, 16, 176, 400};  // the light patch of the chart
   Zentrix_put_AEAuxRect(c.camera, &white);
   Zentrix_put_AWBAuxRect(c.camera, &white);
   Zentrix_put_AutoExpoEnable(c.camera, 1);
-  // The light patch at the upper left: blue, green, red
+  // Returns the colour of the light patch at the upper left: blue, green, red.
   const auto patch = [&] {
     int width = 0, height = 0;
     const std::vector<uint8_t> image = c.pull(24, &width, &height);

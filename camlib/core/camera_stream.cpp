@@ -239,7 +239,7 @@ HRESULT CameraStream::trigger(uint16_t count) {
   return S_OK;
 }
 
-// ---- On the graphics processor
+// ---- Live pictures on the graphics processor
 
 HRESULT CameraStream::check_texture(const ZentrixSharedTexture* pair) const {
   if (!pair) return S_OK;

@@ -1,4 +1,4 @@
-// Properties of the device: cooling, its memory and ports, what it says about itself.
+// Properties of the device: its cooling, its memory and ports, and its identity.
 #include <algorithm>
 #include <cstring>
 
@@ -60,7 +60,7 @@ HRESULT BaseImpl::put_TECTarget(int tenths) {
 
 // ---- Memory, serial port and LED
 
-// The number of bytes that went over, or the error.
+// Sends a request. Returns the number of bytes that went over, or the error.
 HRESULT BaseImpl::transfer(const UsbRequest& request, std::span<uint8_t> data) {
   uint32_t done = 0, error = 0;
   return helper_->usb().VendorOrClassRequest(request, data, &done, &error) ? static_cast<HRESULT>(done)

@@ -79,7 +79,7 @@ void without_camera(const char*, void (*close)(HZentrix)) {
   close(nullptr);
 }
 template <class R, class... A>
-void without_camera(const char*, R (*)(A...)) {}  // needs none
+void without_camera(const char*, R (*)(A...)) {}  // These functions need no camera.
 
 TEST(Exports, RefuseToWorkWithoutACamera) {
 #define CALL(result, name, arguments) without_camera(#name, name);
@@ -105,7 +105,7 @@ TEST(Exports, SurviveNullPointersAndExtremeNumbers) {
   for (const int number : {0, -1, 64, INT32_MIN, INT32_MAX}) {
     for (const bool streaming : {false, true}) {
       OpenCameraForTest c(u"Usb3CooledCcd1M43");
-      // What ends the camera, makes another one or lasts for the whole process is left out.
+      // Functions that end the camera, make another one or act on the whole process are left out.
 #define CALL(result, name, arguments)                                                              \
   if (streaming) c.pull_mode();                                                                    \
   if (!testing::Value(#name, testing::ContainsRegex("Close|Open|InitOcl|Dbgview|Connect|_Start"))) \

@@ -1,4 +1,4 @@
-// For getters whose caller may leave out some of the results.
+// Gives results to callers of getters, who may leave out some of them.
 #pragma once
 
 template <class T>

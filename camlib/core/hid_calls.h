@@ -1,4 +1,4 @@
-// The functions of hidapi through which the guide port reaches the USB guide adapter. Tests put their own in.
+// The functions of hidapi through which the guide port reaches the USB guide adapter. Tests replace them by their own.
 #pragma once
 #include <hidapi.h>
 

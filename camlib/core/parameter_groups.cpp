@@ -1,4 +1,4 @@
-// The named groups of settings.
+// Functions for the named groups of settings.
 #include "camlib/core/base_impl.h"
 
 HRESULT BaseImpl::get_ProductName(char16_t name[32]) {

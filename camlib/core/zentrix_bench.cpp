@@ -25,12 +25,12 @@ constexpr size_t kBytes = size_t{kWidth} * kHeight * 3;
 double now_ms() {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
-// Pulls each image as soon as its event comes, on the thread that made it: nothing overlaps.
+// Pulls each image as soon as its event comes, on the thread that made the image, so that nothing overlaps.
 struct Puller {
   HZentrix camera;
   platform::BigBlock image = platform::big_block(kBytes);
   platform::Event done{false};
-  std::atomic<int> frames{INT_MAX};  // of this run
+  std::atomic<int> frames{INT_MAX};  // number of frames in this run
   double start = 0, end = 0;
   long allocations = 0;
 
@@ -87,7 +87,7 @@ int main() {
   double whole = INFINITY, alone = INFINITY, copy = INFINITY;
   for (int run = 0; run < kRuns; run++) {
     whole = std::min(whole, p.run());
-    // The same picture by the pipeline alone, and a plain copy of it
+    // Times of the same picture made by the pipeline alone, and of a plain copy of it.
     double rendered = 0, copied = 0;
     for (int frame = 0; frame < kWarmUp + kFrames; frame++) {
       if (frame == kWarmUp) rendered = copied = 0;

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr cl_uint kMostListed = 128;
-constexpr cl_uint kVendorWithAtomics = 0x10DE;  // its devices have those of 64 bits without saying so
+constexpr cl_uint kVendorWithAtomics = 0x10DE;  // devices of this vendor have 64-bit atomics without saying so
 constexpr size_t kSumWords = sizeof(OclSums) / sizeof(uint32_t);
 
 std::string text_of(const OclApi& cl, cl_device_id device, cl_device_info what) {
@@ -194,7 +194,7 @@ bool OclPipeline::Run(size_t buffer, const OclParameters& p) {
        ok(cl_.clEnqueueFillBuffer(queue_, statistics_buffer_, &zero, 1, 0, statistics, 0, nullptr, nullptr))) &&
       take_texture() && ok(cl_.clSetKernelArg(kernel_, 0, sizeof(cl_mem), &frames_[buffer])) &&
       ok(cl_.clEnqueueNDRangeKernel(queue_, kernel_, 2, nullptr, size, nullptr, 0, nullptr, nullptr));
-  drawn &= ok(cl_.clFinish(queue_));  // in any case: the device reads p until then
+  drawn &= ok(cl_.clFinish(queue_));  // this must be called in any case, since the device reads p until then
   if (drawn && statistics)
     drawn = ok(cl_.clEnqueueReadBuffer(queue_, statistics_buffer_, CL_TRUE, 0, statistics, statistics_.data(), 0,
                                        nullptr, nullptr));
