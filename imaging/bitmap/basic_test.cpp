@@ -5,7 +5,7 @@ using namespace testing_dib;
 namespace {
 
 TEST(Basic, CopiesRectanglesOfEveryDepth) {
-  // Stored bits and nibbles move to the front of their bytes.
+  // The bits and nibbles of a stored byte belong to pixels from the front on.
   PackedDib bits = PackedDib::create(16, 1, 1), nibbles = PackedDib::create(4, 1, 4);
   bits.edit().rows[0] = 0xA5, bits.edit().rows[1] = 0x3C;
   nibbles.edit().rows[0] = 0x12, nibbles.edit().rows[1] = 0x34;
@@ -16,7 +16,8 @@ TEST(Basic, CopiesRectanglesOfEveryDepth) {
     PackedDib image = random_image(13, 7, depth);
     image.set_resolution({100, 200});
     if (depth < 24) set_entry(image, 1, {9, 8, 7});
-    const PackedDib part = dib_copy_rect(image, 3, 1, 9, 4);  // y from the top: stored rows 2 to 5
+    // Y counts from the top, so these are the stored rows 2 to 5.
+    const PackedDib part = dib_copy_rect(image, 3, 1, 9, 4);
     ASSERT_TRUE(part);
     EXPECT_EQ(part.resolution(), (Point32{100, 200}));
     for (int y = 0; y < 4; ++y)
@@ -49,7 +50,7 @@ TEST(Basic, ColourOperationsAtAllDepths) {
     const char* what;
     Result (*run)(PackedDib&);
     Colour after;
-    int bits;  // of a 24-bit image
+    int bits;  // depth that an image of 24 bits becomes
   } const cases[] = {
       {"invert", dib_invert, {55, 155, 205}, 24},
       {"grey", dib_to_gray, {124, 124, 124}, 8},
@@ -65,14 +66,14 @@ TEST(Basic, ColourOperationsAtAllDepths) {
     ASSERT_EQ(c.run(image), Result::Done);
     EXPECT_EQ(image.bits(), c.bits);
     EXPECT_EQ(colour_of(image, 4, 2), c.after);
-    EXPECT_EQ(colour_of(original, 4, 2), before);  // others who hold the image keep it
+    EXPECT_EQ(colour_of(original, 4, 2), before);  // other holders of the image keep it as it was
 
     for (const int depth : {1, 4, 8}) {
       PackedDib indexed = random_image(5, 3, depth);
       set_entry(indexed, 1, before);
       const std::vector<uint8_t> indexes = values_of(indexed);
       ASSERT_EQ(c.run(indexed), Result::Done);
-      EXPECT_EQ(values_of(indexed), indexes);  // the table alone changes
+      EXPECT_EQ(values_of(indexed), indexes);  // only the table changes
       EXPECT_EQ(indexed.view().table[4], c.after.b);
       EXPECT_EQ(indexed.view().table[5], c.after.g);
       EXPECT_EQ(indexed.view().table[6], c.after.r);

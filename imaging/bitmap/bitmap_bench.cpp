@@ -1,4 +1,5 @@
-// 20 megapixels at 24 bits on all processors, against OpenCV's counterparts and a plain copy on one processor.
+// Measures the engine with 20 megapixels at 24 bits on all processors, against OpenCV's counterparts and a plain copy
+// on one processor.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -15,7 +16,7 @@ namespace {
 
 constexpr int kWidth = 5472, kHeight = 3648;
 
-// Both take turns, so that a busy moment of the machine meets them alike; the best of each counts.
+// Runs both functions in turn, so that a busy moment of the machine meets them alike; the best run of each counts.
 void compare(const char* name, int rounds, const std::function<void()>& own, const std::function<void()>& other) {
   double best = 1e9, best_other = 1e9;
   own();
@@ -27,7 +28,7 @@ void compare(const char* name, int rounds, const std::function<void()>& own, con
   printf("%.1f ms against %.1f ms\nratio: dib %s = %.3f\n", best, best_other, name, best / best_other);
 }
 
-// A picture with areas, edges and noise.
+// Returns a picture with areas, edges and noise.
 PackedDib picture() {
   PackedDib image = PackedDib::create(kWidth, kHeight, 24);
   const DibEdit edit = image.edit();
@@ -87,12 +88,12 @@ int main() {
   for (int c = 0; c < 4; ++c)
     for (int i = 0; i < 256; ++i)
       curves[static_cast<size_t>(c)][static_cast<size_t>(i)] = i * i / 255 + c * (255 - i) / 9;
-  PackedDib own = PackedDib::import(image.block());  // changed in place
+  PackedDib own = PackedDib::import(image.block());  // this image is changed in place
   const size_t size = image.view().stride * kHeight;
   const std::function<void()> tables[] = {[&] { must(dib_brightness(own, 20)); },
                                           [&] { must(dib_apply_curves(own, curves)); }, [&] { must(dib_invert(own)); }};
   compare(
-      "table/copy", 15,  // the three together against three copies
+      "table/copy", 15,  // This compares the three tables together with three copies.
       [&] {
         for (const auto& run : tables) run();
       },

@@ -11,7 +11,7 @@
 
 namespace {
 
-// A 24-bit image as a matrix over its own rows.
+// Returns a 24-bit image as a matrix that refers to the image's own rows.
 cv::Mat over_rows(int width, int height, const uint8_t* rows, size_t stride) {
   return cv::Mat(height, width, CV_8UC3, const_cast<uint8_t*>(rows), stride);
 }
@@ -24,7 +24,7 @@ Result caught(const std::function<Result()>& f) {
   }
 }
 
-// Entropy in bits of the grey levels.
+// Returns the entropy of the grey levels, in bits.
 double grey_entropy(const DibView& in) {
   cv::Mat grey, counts;
   cv::cvtColor(ipex_mat_over(in), grey, cv::COLOR_BGR2GRAY);
@@ -122,7 +122,7 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus() {
       }
     }
   } catch (const cv::Exception&) {
-    // A broken driver counts as none.
+    // A broken driver counts as no device.
   }
   return found;
 }

@@ -4,7 +4,7 @@
 
 namespace bitmap {
 
-// Hue in degrees, -1 for a neutral colour; the others 0..1.
+// Hue is in degrees, and -1 for a neutral colour; lightness and saturation are 0..1.
 struct Hls {
   double hue, lightness, saturation;
 };

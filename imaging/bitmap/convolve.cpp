@@ -9,18 +9,18 @@ using namespace bitmap;
 namespace {
 
 struct Tap {
-  ptrdiff_t offset = 0;  // in bytes from the pixel
+  ptrdiff_t offset = 0;  // distance from the pixel in bytes
   int32_t weight = 0;
 };
 
 struct Convolution {
-  std::vector<Tap> taps;            // a multiple of four: the last ones may weigh nothing
-  int64_t lowest = 0, highest = 0;  // of all sums that there can be
+  std::vector<Tap> taps;            // their number is a multiple of four, so the last ones may weigh nothing
+  int64_t lowest = 0, highest = 0;  // the lowest and highest sum that there can be
   int64_t divisor = 1;
   int32_t bias = 0, strength = 10;
 };
 
-constexpr int64_t kExact = 1 << 24;  // whole numbers below divide exactly in single precision
+constexpr int64_t kExact = 1 << 24;  // single precision divides whole numbers below this exactly
 
 template <class Sum>
 ROW_FUNCTION void add_taps(const uint8_t* in, const Tap* tap, int count, Sum* __restrict sums) {

@@ -7,7 +7,8 @@ using namespace testing_dib;
 
 namespace {
 
-// The definition, sample by sample: value(x, y, channel) of every pixel whose window lies inside the image.
+// Filters sample by sample, as the definition says: each pixel whose window lies inside the image gets value(x, y,
+// channel).
 PackedDib each_inner(const PackedDib& image, int left, int right, int upper, int lower,
                      const std::function<int(int, int, int)>& value) {
   PackedDib result = image;
@@ -43,7 +44,7 @@ TEST(Convolve, AllKernelsAsDefined) {
   EXPECT_EQ(kernels.size(), 48u);
   EXPECT_EQ(dib_builtin_kernel("sculpt "), &dib_builtin_kernels()[27]);
   EXPECT_EQ(dib_builtin_kernel("sculpt?"), nullptr);
-  // Weights that need more than 16 or 32 bits.
+  // These weights need more than 16 or 32 bits.
   kernels.push_back({3, 1, 1, 0, 0, {{-1, 0}, {0, 0}, {1, 0}}, {20000, 20001, -39000}, ""});
   kernels.push_back({3, 1, 2, 0, 7, {{-2, 0}, {-1, 0}, {0, 0}}, {2000000000, 2000000000, -1900000000}, ""});
   for (const DibKernel& kernel : kernels) {
@@ -93,7 +94,7 @@ TEST(Convolve, OwnKernels) {
 
   PackedDib pair = make_indexed(2, 1, 8, [](int x, int) { return x ? 0 : 7; });
   ASSERT_EQ(dib_convolve(pair, {2, 1, 0, 0, 10, {{0, 0}, {1, 0}}, {-1, 3}, ""}, 1, 10), Result::Done);
-  EXPECT_EQ(index_of(pair, 0, 0), 7);  // -7 / 2 is -3
+  EXPECT_EQ(index_of(pair, 0, 0), 7);  // since -7 / 2 is -3
 
   const DibKernel broken[] = {
       {3, 3, 3, 0, 0, {{0, 0}}, {1}, ""},
@@ -194,17 +195,17 @@ TEST(Equalize, WholeImages) {
   PackedDib colour = make24(4, 1, [](int x, int) { return x < 2 ? Colour{10, 10, 10} : Colour{200, 100, 5}; });
   ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{127, 127, 127}));
-  EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));  // 118 is the luminance
+  EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));  // the luminance is 118
 }
 
 TEST(Equalize, Tiles) {
   for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeExp, kEqualizeLog}) {
     PackedDib whole = random_image(100, 100, 8), tiled = whole;
     EXPECT_EQ(dib_equalize(whole, mapping), Result::Done);
-    EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);  // one tile takes the rest as well
+    EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);  // the only tile takes the rest as well
     EXPECT_EQ(values_of(tiled), values_of(whole));
   }
-  // Each tile by itself, from the top left; the last ones reach to the edges.
+  // Each tile is equalized by itself, from the top left on; the last ones reach to the edges.
   for (const int depth : {8, 24}) {
     for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
       PackedDib image = random_image(25, 17, depth);
@@ -221,12 +222,12 @@ TEST(Equalize, Tiles) {
   PackedDib colour = make24(2, 2, [](int x, int y) { return x + y == 2 ? Colour{100, 50, 0} : Colour{}; });
   EXPECT_EQ(dib_equalize_tiles(colour, kEqualizeLinear, 2), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{}));
-  EXPECT_EQ(colour_of(colour, 1, 1), (Colour{255, 215, 0}));  // 255 / 59.25
+  EXPECT_EQ(colour_of(colour, 1, 1), (Colour{255, 215, 0}));  // the factor is 255 / 59.25
   PackedDib flat = make_indexed(9, 9, 8, [](int, int) { return 77; });
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeBestFit, 3), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 77);
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), Result::Failed);
-  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Done);  // one tile that is smaller
+  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Done);  // there is one tile, which is smaller
   EXPECT_EQ(index_of(flat, 4, 4), 255);
 }
 

@@ -15,7 +15,7 @@ namespace {
 
 // --- Colours between pixels, in single precision
 
-using Four = float __attribute__((vector_size(16)));  // blue, green, red and one that does not matter
+using Four = float __attribute__((vector_size(16)));  // holds blue, green, red and a value that does not matter
 using FourInts = int32_t __attribute__((vector_size(16)));
 using Bytes = uint8_t __attribute__((vector_size(16)));
 
@@ -29,8 +29,8 @@ Four colour_at(const uint8_t* pixel) {
   return __builtin_convertvector(reinterpret_cast<FourInts>(apart), Four);
 }
 
-// Cut to 0..255 and truncated. The pixels of a row are stored from left to right, for each writes over the next one's
-// first byte; the last one does not.
+// Stores a colour, cut to 0..255 and truncated. The pixels of a row are stored from left to right. Each writes over the
+// next one's first byte, except the last one.
 void store_colour(Four v, uint8_t* pixel, bool last) {
   const Four least{}, most = least + 255;
   v = v > least ? v : least;
@@ -44,11 +44,11 @@ void store_colour(Four v, uint8_t* pixel, bool last) {
 }
 
 struct Position {
-  float x, y;  // y: stored rows
+  float x, y;  // y counts stored rows
 };
 
-// Columns first..last-1 of a row, at the places in the source that place(column) gives. Arguments by value: what stands
-// in memory would be read again after every store.
+// Draws the columns first..last-1 of a row, from the places in the source that place(column) gives. Arguments are
+// passed by value: what stands in memory would be read again after every store.
 template <class Place>
 ROW_FUNCTION void sample_bilinear(const DibView in, const Place place, int first, int last, uint8_t* row) {
   constexpr int kPiece = 64;
@@ -88,7 +88,7 @@ ROW_FUNCTION void sample_bicubic(const DibView in, const Place place, int first,
     const Position p = place(column);
     const int x = static_cast<int>(p.x), y = static_cast<int>(p.y);
     const float fx = p.x - static_cast<float>(x), fy = p.y - static_cast<float>(y);
-    Four columns[4] = {};  // summed over the rows
+    Four columns[4] = {};  // sums over the rows
     for (int j = 0; j < 4; ++j) {
       const uint8_t* from = in.row(std::clamp(y + j - 1, 0, in.height - 1));
       const float weight = cubic_weight(fy - static_cast<float>(j - 1));
@@ -100,7 +100,7 @@ ROW_FUNCTION void sample_bicubic(const DibView in, const Place place, int first,
   }
 }
 
-// Columns first..last-1 of a row are sampled, the others filled.
+// The columns first..last-1 of a row are sampled, and the others filled.
 struct Run {
   int first, last;
 };
@@ -153,8 +153,8 @@ Result sample_image(const PackedDib& source, const DibEdit& out, const Map& map,
 
 struct Rotation {
   float c, s;
-  int width, height;          // of the source
-  int new_width, new_height;  // of the canvas
+  int width, height;          // size of the source
+  int new_width, new_height;  // size of the canvas
 
   struct Row {
     float c, s, x_part, y_part, x_middle, y_middle;
@@ -169,13 +169,13 @@ struct Rotation {
     return {c, s, s * y, c * y, static_cast<float>(width / 2), static_cast<float>(height / 2), new_width / 2};
   }
 
-  // Both coordinates move one way along a row, so the columns that fall on the source are one run.
+  // Returns the columns that fall on the source. They are one run, since both coordinates move one way along a row.
   Run run(int row) const {
     const Row at = place(row);
     const Run x = run_between([&](int i) { return at(i).x; }, static_cast<float>(width), {0, new_width});
     return run_between([&](int i) { return at(i).y; }, static_cast<float>(height), x);
   }
-  // The columns in which value, which rises or falls, truncates to 0..end-1.
+  // Returns the columns in which value, which rises or falls, truncates to 0..end-1.
   template <class F>
   static Run run_between(const F& value, float end, Run in) {
     if (in.first == in.last) return in;
@@ -304,7 +304,7 @@ Result dib_rotate(PackedDib& image, float angle, DibInterpolation method) {
   int fill = in.bits == 24 ? 255 : PaletteMatcher(in).index(255, 255, 255);
   constexpr uint8_t kWhite[] = {255, 255, 255};
   if (in.bits < 24 && in.colours < 1 << in.bits && memcmp(in.table + 4 * fill, kWhite, 3) != 0) {
-    fill = in.colours;  // there is room for it
+    fill = in.colours;  // the table has room for the colour
     result.set_colours(fill + 1);
     memcpy(result.edit().table + 4 * fill, kWhite, 3);
   }

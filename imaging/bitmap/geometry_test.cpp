@@ -6,7 +6,7 @@ using namespace testing_dib;
 
 namespace {
 
-// Pictures with (x, y) from the top left.
+// Returns the colour at (x, y), counted from the top left.
 Colour top_left(const PackedDib& image, int x, int y) {
   return colour_of(image, x, image.height() - 1 - y);
 }
@@ -34,7 +34,8 @@ TEST(Geometry, QuarterTurnsMoveEveryPixel) {
   }
 }
 
-// The definition, pixel by pixel, in double precision: within one level of the single-precision result.
+// Returns what the definition gives for a pixel, in double precision. The single-precision result may differ by one
+// level.
 double reference(const PackedDib& image, double x, double y, bool cubic, int channel) {
   const auto at = [&](int i, int j) {
     const Colour c = colour_of(image, std::clamp(i, 0, image.width() - 1), std::clamp(j, 0, image.height() - 1));
@@ -115,13 +116,13 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   for (int i = 0; i < 256; ++i) set_entry(lines, i, {i, i, i});
   for (const unsigned height : {12u, 96u}) {
     PackedDib narrow = lines;
-    ASSERT_EQ(dib_resize(narrow, 16, height, kDibBicubic), Result::Done);  // none is left out
+    ASSERT_EQ(dib_resize(narrow, 16, height, kDibBicubic), Result::Done);  // no row is left out
     for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(narrow, x, 5), 191);
   }
   PackedDib dot = make_indexed(20, 20, 8, [](int x, int y) { return x == 10 && y == 10 ? 220 : 20; });
   for (int i = 0; i < 256; ++i) set_entry(dot, i, {i, i, i});
   ASSERT_EQ(dib_resize(dot, 100, 100, kDibBicubic), Result::Done);
-  for (const int away : {1, 2, 4}) {  // from the middle of its pixel
+  for (const int away : {1, 2, 4}) {  // each place counts from the middle of its pixel
     EXPECT_EQ(index_of(dot, 52 - away, 52), index_of(dot, 52 + away, 52));
     EXPECT_EQ(index_of(dot, 52, 52 - away), index_of(dot, 52, 52 + away));
   }
@@ -160,7 +161,7 @@ TEST(Geometry, GrowsByTheChosenMethod) {
     ASSERT_EQ(dib_resize(cubic, 16, 16, kDibBicubic), Result::Done);
     const int expected[] = {100, 125, 175, 200};
     for (int i = 0; i < 4; ++i) EXPECT_EQ(colour_of(linear, 6 + i, 8).r, expected[i]);
-    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // it makes edges crisp
+    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // bicubic makes edges crisp
   }
 }
 

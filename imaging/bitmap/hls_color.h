@@ -1,5 +1,5 @@
-// One colour as red, green and blue and as hue, lightness and saturation, in single precision: for gradients and colour
-// tables. dib_adjust_color has models of its own.
+// One colour as red, green and blue and as hue, lightness and saturation, in single precision. Gradients and colour
+// tables use this class; dib_adjust_color has models of its own.
 #pragma once
 #include "platform/types.h"
 
@@ -9,7 +9,7 @@ class HlsColor {
   HlsColor(float hue, float lightness, float saturation);
 
   ColorRef rgb() const { return rgb_; }
-  float hue() const { return hue_; }  // 0..360; pure red has 360, a neutral colour 0
+  float hue() const { return hue_; }  // 0..360; pure red has 360, a neutral colour has 0
   float lightness() const { return lightness_; }
   float saturation() const { return saturation_; }
 

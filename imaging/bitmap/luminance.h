@@ -5,7 +5,7 @@
 
 namespace bitmap {
 
-// For pictures that become grey, for thresholds and heights.
+// These weights serve pictures that become grey, thresholds and heights.
 constexpr int luminance_in_hundredths(int blue, int green, int red) {
   return 30 * red + 59 * green + 11 * blue;
 }
@@ -16,12 +16,12 @@ constexpr int luminance(const uint8_t* bgr) {
   return luminance(bgr[0], bgr[1], bgr[2]);
 }
 
-// With the weights of television, for equalization, the line profile and the colour composite.
+// These weights are those of television. They serve equalization, the line profile and the colour composite.
 constexpr int luma_in_thousandths(int blue, int green, int red) {
   return 299 * red + 587 * green + 114 * blue;
 }
 
-// For the histogram, where red counts for more.
+// These weights serve the histogram, where red counts for more.
 constexpr int luminosity(int blue, int green, int red) {
   return (36 * red + 53 * green + 11 * blue) / 100;
 }

@@ -22,8 +22,8 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
   EXPECT_EQ(dib_apply_curves(image, curves), Result::Done);
   EXPECT_EQ(values_of(image), values_of(original));
 
-  for (int i = 0; i < 256; ++i) curves[0][static_cast<size_t>(i)] = 0x500 + 255 - i;  // the low byte counts
-  curves[1][155] = 7;                                                                 // red: 100 becomes 155, then 7
+  for (int i = 0; i < 256; ++i) curves[0][static_cast<size_t>(i)] = 0x500 + 255 - i;  // only the low byte counts
+  curves[1][155] = 7;  // in red, 100 becomes 155 and then 7
   for (const int depth : {4, 8, 24}) {
     SCOPED_TRACE(depth);
     PackedDib colour = depth == 24 ? make24(1, 1,
@@ -55,7 +55,7 @@ TEST(Range, Stretches) {
   EXPECT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(colour_of(image, 100, 1).g, 80 * 255 / 200);
   image = greys24(256, [](int x) { return x; });
-  low = 220, high = 20;  // a threshold
+  low = 220, high = 20;  // the levels of a threshold
   EXPECT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(colour_of(image, 219, 1).g, 0);
   EXPECT_EQ(colour_of(image, 220, 1).g, 255);

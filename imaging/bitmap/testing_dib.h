@@ -1,4 +1,4 @@
-// Images for the engine's tests, and pixels one by one.
+// Makes images for the engine's tests, and reads single pixels.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -32,7 +32,7 @@ inline Colour colour_of(const PackedDib& image, int x, int y) {
   return {p[2], p[1], p[0]};
 }
 
-// Padding bytes get a pattern, so that a result which depends on them shows.
+// Returns an image whose padding bytes have a pattern, so that a result which depends on them shows.
 inline PackedDib empty(int width, int height, int bits) {
   PackedDib image = PackedDib::create(width, height, bits);
   const DibEdit edit = image.edit();
@@ -77,7 +77,7 @@ inline void set_entry(PackedDib& image, int i, Colour c) {
   entry[0] = static_cast<uint8_t>(c.b), entry[1] = static_cast<uint8_t>(c.g), entry[2] = static_cast<uint8_t>(c.r);
 }
 
-// Values without padding, bottom row first: indexes, or blue, green, red.
+// Returns the values of all pixels without padding, bottom row first: indexes, or blue, green, red.
 inline std::vector<uint8_t> values_of(const PackedDib& image) {
   std::vector<uint8_t> values;
   for (int y = 0; y < image.height(); ++y)

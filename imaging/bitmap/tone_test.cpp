@@ -13,7 +13,7 @@ TEST(Tone, TablesOfAllGreys) {
   const struct {
     const char* what;
     Change run;
-    int sum;  // of the 256 new levels
+    int sum;  // sum of the 256 new levels
   } cases[] = {
       {"brightness 85", [](PackedDib& i) { return dib_brightness(i, 85); }, 43435},
       {"brightness -51", [](PackedDib& i) { return dib_brightness(i, -51); }, 26214},
@@ -80,7 +80,7 @@ TEST(Tone, ColourModels) {
 }
 
 TEST(Tone, LargePicturesChangeAsTheirPartsDo) {
-  for (const int colours : {1, 5000, 1 << 24}) {  // of few colours each is worked out once
+  for (const int colours : {1, 5000, 1 << 24}) {  // in an image of few colours each colour is worked out only once
     SCOPED_TRACE(colours);
     const PackedDib before = make24(1501, 701, [&](int x, int y) {
       const int v =
@@ -115,14 +115,14 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(dib_auto_level(image, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(image, 0, 0).r, 0);
   EXPECT_EQ(colour_of(image, 99, 0).r, 255);
-  EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // a channel of one level
+  EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // the channel has only one level
 
   PackedDib narrow = make_indexed(41, 2, 8, [](int x, int) { return 90 + x; });  // the pixels count, not the table
   EXPECT_EQ(dib_auto_level(narrow, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(narrow, 0, 0).r, 0);
   EXPECT_EQ(colour_of(narrow, 40, 0).r, 255);
 
-  PackedDib whole = make24(100, 2, [](int x, int) { return Colour{50 + x, 50 + x, 50 + x}; });  // nothing is cut off
+  PackedDib whole = make24(100, 2, [](int x, int) { return Colour{50 + x, 50 + x, 50 + x}; });  // no sample is cut off
   EXPECT_EQ(dib_auto_level(whole, 0, 1), Result::Done);
   EXPECT_EQ(colour_of(whole, 0, 0).r, 0);
   EXPECT_EQ(colour_of(whole, 99, 0).r, 255);
@@ -132,12 +132,12 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(dib_auto_contrast(flat, 0.005, 0.995), Result::Unchanged);
   EXPECT_TRUE(flat.shares_with(before));
 
-  // One stretch for all channels, whether pixels or indexes hold the colours.
+  // All channels are stretched in the same way, whether pixels or indexes hold the colours.
   const auto level = [](int x) { return 50 + x; };
   PackedDib colour = make24(100, 3, [&](int x, int) { return Colour{level(x), 60, 70}; });
   EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(colour, 50, 0), (Colour{50 * 255 / 98, 10 * 255 / 98, 20 * 255 / 98}));
-  for (const int depth : {4, 8}) {  // a few dark colours, as other programs' tables have them
+  for (const int depth : {4, 8}) {  // This image has a few dark colours, as other programs' tables have them.
     PackedDib indexed = make_indexed(33, 3, depth, [](int x, int) { return x % 8; });
     for (int i = 0; i < 8; ++i) set_entry(indexed, i, {40 + 9 * i, 60, 50 + 5 * i});
     PackedDib pixels = indexed;

@@ -7,14 +7,14 @@
 
 namespace {
 
-// kLeaving: a border pixel whose right neighbour was seen to be ground while that border was followed.
+// kLeaving marks a border pixel whose right neighbour was seen to be ground while that border was followed.
 enum Pixel : uint8_t { kGround, kObject, kBorder, kLeaving };
 
-// East first, counter-clockwise with rows running down.
+// The directions begin with the east and go counter-clockwise, with rows running down.
 constexpr int kDx[] = {1, 1, 0, -1, -1, -1, 0, 1}, kDy[] = {0, -1, -1, -1, 0, 1, 1, 1};
 constexpr unsigned kEast = 0, kWest = 4;
 
-// A bit for each direction in which there is an object.
+// Returns a bit for each direction in which there is an object.
 unsigned neighbours(const uint8_t* p, ptrdiff_t step) {
   unsigned bits = 0;
 #pragma GCC unroll 8
@@ -49,7 +49,7 @@ void follow(uint8_t* start, ptrdiff_t step, cv::Point at, unsigned outside, Cont
   }
 }
 
-// The first place from x on that differs from the one before it; 8 bytes behind `end` may be read.
+// Returns the first place from x on that differs from the place before it. 8 bytes behind `end` may be read.
 int next_change(const uint8_t* row, int x, int end) {
   for (; x < end; x += 8) {
     uint64_t here, before;
@@ -70,7 +70,7 @@ void for_each_contour(const cv::Mat& mask, bool with_holes, const std::function<
   Contour corners;
   for (int y = 0; y < mask.rows; ++y) {
     uint8_t* const row = framed.ptr(y + 1);
-    bool enclosed = false;  // by an outer border
+    bool enclosed = false;  // whether an outer border encloses this place
     for (int x = 0; (x = next_change(row, x + 1, end)) < end;) {
       const uint8_t before = row[x - 1];
       if (before == kGround && row[x] == kObject && (with_holes || !enclosed)) {

@@ -12,7 +12,7 @@ namespace {
 using Line = Strips<float>::Element;
 constexpr int kLines = Strips<float>::kLines;
 
-// Distance of each pixel from the one before it in its row or column.
+// Returns the distance of each pixel from the pixel before it in its row or column.
 cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale) {
   cv::Mat result(planes[0].size(), CV_32F);
   platform::for_rows(result.rows, [&](int first, int last) {
@@ -34,7 +34,7 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
   return result;
 }
 
-// There and back, each pixel takes over the share `keep` of the one before it.
+// Runs along the line and back. Each pixel takes over the share `keep` of the pixel before it.
 ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   using Element [[gnu::vector_size(64)]] = float;
   auto* p = reinterpret_cast<Element*>(line);
@@ -43,7 +43,7 @@ ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   for (int i = length - 2; i >= 0; --i) p[i] += (p[i + 1] - p[i]) * k[i + 1];
 }
 
-// Each pixel becomes the mean of those at most `radius` away.
+// Replaces each pixel by the mean of the pixels at most `radius` away.
 void average(Line* line, const Line* distance, int length, int lines, double radius, std::vector<double>& place,
              std::vector<float>& out) {
   place.resize(static_cast<size_t>(length));
@@ -67,7 +67,7 @@ void average(Line* line, const Line* distance, int length, int lines, double rad
 
 void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolution, float sigma_s, float sigma_r) {
   constexpr int kRounds = 3;
-  cv::Mat along[2];  // rows, columns: distances, or the shares that follow from them
+  cv::Mat along[2];  // for rows and for columns: the distances, or the shares that follow from them
   for (int d = 0; d < 2; ++d) along[d] = distances(planes, d == 1, sigma_s / sigma_r);
   for (int round = 0; round < kRounds; ++round) {
     const double sigma =

@@ -10,7 +10,7 @@
 
 namespace {
 
-// On the OpenCL device where that is switched on; the library then wants its own kind of matrix.
+// Runs the filter, on the OpenCL device where that is switched on; the library then wants its own kind of matrix.
 template <class Filter>
 void on_device(const cv::Mat& from, cv::Mat& to, const Filter& filter) {
   if (!cv::ocl::useOpenCL()) return filter(from, to);
@@ -40,7 +40,7 @@ void nlm_in_tiles(const cv::Mat& from, cv::Mat& to, float h, int template_window
   });
 }
 
-// The steps of cv::fastNlMeansDenoisingColored: lightness and colour each for itself.
+// Does the steps of cv::fastNlMeansDenoisingColored: lightness and colour are filtered separately.
 void nlm_colour_in_tiles(const cv::Mat& from, cv::Mat& to, float h, float h_color, int template_window,
                          int search_window) {
   constexpr int kPairs[] = {0, 0, 1, 1, 2, 2};

@@ -29,7 +29,7 @@ void local_color_correction_mat(const cv::Mat& from, cv::Mat& to, int strength) 
   });
 }
 
-// Differences from the blurred image grow, those below the threshold stay.
+// Sharpens a row: differences from the blurred image grow, and those below the threshold stay.
 ROW_FUNCTION void sharpen_row(const uint8_t* in, const uint8_t* blurred, int count, int threshold, int amount,
                               uint8_t* out) {
   for (int i = 0; i < count; ++i) {
@@ -52,7 +52,8 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
   if (sigma_s <= 0 || sigma_r <= 0) return Result::Unchanged;
   return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
-    std::vector<cv::Mat> planes;  // converted one by one: short steps, between which the work can be stopped
+    // The planes are converted one by one, since the work can be stopped between short steps.
+    std::vector<cv::Mat> planes;
     cv::split(from, planes);
     for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
     smooth_between_edges(planes, kind == kSmoothNormalizedConvolution, static_cast<float>(sigma_s),
@@ -73,7 +74,7 @@ Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
     lightness /= 255;
     std::vector<cv::Mat> smooth = {lightness.clone()};
     smooth_between_edges(smooth, false, static_cast<float>(sigma_s), static_cast<float>(sigma_r) / 100);
-    // Three times the detail, which is what smoothing takes away.
+    // This adds twice the detail, which is what smoothing takes away.
     cv::addWeighted(lightness, 3 * 255, smooth[0], -2 * 255, 0, lightness);
     cv::insertChannel(lightness, colours, 0);
     cv::cvtColor(colours, colours, cv::COLOR_Lab2BGR);

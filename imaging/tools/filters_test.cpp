@@ -14,7 +14,7 @@ namespace {
 
 using Rows = std::vector<std::vector<int>>;
 
-// A grey picture; at 24 bits all channels are equal.
+// Returns a grey picture; at 24 bits all its channels are equal.
 PackedDib picture(const Rows& rows, int bits) {
   PackedDib image = PackedDib::create(static_cast<int>(rows[0].size()), static_cast<int>(rows.size()), bits);
   const DibEdit edit = image.edit();
@@ -34,7 +34,7 @@ Rows channel(const PackedDib& image, int which) {
   return rows;
 }
 
-// Soft shapes with a little noise, in colour.
+// Returns soft shapes with a little noise, in colour.
 cv::Mat scene(int width, int height) {
   cv::Mat coarse(height / 8 + 1, width / 8 + 1, CV_8UC3), fine(height, width, CV_8UC3), result;
   cv::RNG random(7);
@@ -81,12 +81,12 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       const PackedDib before = image;
       const bool taken = bits >= 8;
       EXPECT_EQ(tool.run(image), taken ? Result::Done : Result::Failed);
-      EXPECT_EQ(image.shares_with(before), !taken);  // and others who hold the image still see it as it was
+      EXPECT_EQ(image.shares_with(before), !taken);  // other holders of the image still see it as it was
       EXPECT_EQ(image.bits(), bits);
       EXPECT_EQ(image.resolution(), (Point32{100, 200}));
       if (!taken) continue;
       EXPECT_TRUE(channel(image, 0) != channel(before, 0));
-      // Whatever the number of threads.
+      // The result must not depend on the number of threads.
       PackedDib again = before;
       platform::Workers(1).run([&] { EXPECT_EQ(tool.run(again), Result::Done); });
       EXPECT_TRUE(channel(again, 0) == channel(image, 0));
@@ -164,7 +164,7 @@ TEST(Filters, TreatGreyAndColourAlike) {
 }
 
 TEST(Filters, NonLocalMeansShowsNoTiles) {
-  const cv::Mat from = scene(1101, 41);  // two tiles each way, the last of one row
+  const cv::Mat from = scene(1101, 41);  // there are two tiles each way, the last one of one row
   cv::ocl::setUseOpenCL(false);
   cv::Mat expected;
   cv::fastNlMeansDenoisingColored(from, expected, 20, 9, 5, 15);
@@ -216,7 +216,7 @@ TEST(Filters, DecolorizeKeepsContrast) {
   cv::extractChannel(ipex_mat_from_dib(grey), boost, 0);
   EXPECT_LE(cv::norm(boost, expected, cv::NORM_INF), 2);
 
-  // Pictures of few colours, where the library gives up: two of them, only greys, a single one.
+  // The library gives up on pictures of few colours: two colours, only greys, a single colour.
   colours.setTo(cv::Scalar(0, 120, 0));
   colours.colRange(250, 500).setTo(cv::Scalar(0, 0, 235));
   Rows rows = channel(decolorized(ipex_mat_to_dib(colours)), 0);

@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
-// Cameras that only shift and turn the images, for the plane projection. None when the pairs of at least this
-// confidence, which must connect all images, show perspective or a change of scale. details: of all images, see
-// detail_of.
+// Returns cameras that only shift and turn the images, for the plane projection. Returns none when the pairs of at
+// least this confidence, which must connect all images, show perspective or a change of scale. details belong to all
+// images: see detail_of.
 std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
                                                   const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
                                                   std::span<const cv::Mat> details);

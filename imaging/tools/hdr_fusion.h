@@ -1,4 +1,4 @@
-// One well-exposed image from several exposures of a scene, without exposure times.
+// Makes one well-exposed image from several exposures of a scene, without exposure times.
 #pragma once
 #include <atomic>
 #include <span>

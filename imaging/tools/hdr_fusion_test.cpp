@@ -24,7 +24,7 @@ std::vector<PackedDib> exposures(int count, int width, int height, bool grey = f
 }
 
 TEST(HdrFusion, AgreesWithTheLibrary) {
-  // Greys have no saturation, by which the images could be weighted.
+  // Greys have no saturation by which the images could be weighted.
   for (const auto& [count, width, height, grey] :
        {std::tuple(2, 150, 101, false), {4, 67, 90, false}, {3, 1, 5, false}, {3, 120, 90, true}}) {
     const std::vector<PackedDib> images = exposures(count, width, height, grey);
@@ -56,7 +56,7 @@ TEST(HdrFusion, KeepsEqualImagesAndRefusesOthers) {
   EXPECT_LE(cv::norm(ipex_mat_from_dib(fused), ipex_mat_from_dib(images[0]), cv::NORM_INF), 1);
   EXPECT_EQ(fused.resolution(), (Point32{}));
 
-  PackedDib grey = PackedDib::create(60, 40, 8);  // its colours come from the table
+  PackedDib grey = PackedDib::create(60, 40, 8);  // the colours of this image come from its table
   memset(grey.edit().rows, 130, grey.view().stride * 40);
   const PackedDib alone[] = {grey, grey};
   EXPECT_LE(

@@ -1,6 +1,6 @@
-// The black around the images of a panorama.
+// Finds the black around the images of a panorama.
 #pragma once
 #include <opencv2/core.hpp>
 
-// 255 where an image of 8 bits a channel has such a margin. Empty: it has none.
+// Returns a mask that is 255 where an image of 8 bits a channel has such a margin, or an empty matrix if it has none.
 cv::Mat margin_of(const cv::Mat& image);

@@ -1,4 +1,5 @@
-// Adaptive multi-scale retinex: each pixel against surroundings of three sizes, mixed by its own brightness.
+// Adaptive multi-scale retinex: compares each pixel with surroundings of three sizes, mixed by the pixel's own
+// brightness.
 #include <array>
 #include <cmath>
 #include <mutex>
@@ -15,7 +16,7 @@ namespace {
 using Levels = std::array<double, 256>;
 
 template <class F>
-void for_pixels(const cv::Mat& m, F&& f) {  // f(y, x)
+void for_pixels(const cv::Mat& m, F&& f) {  // Calls f(y, x) for each pixel.
   platform::for_rows(m.rows, [&](int first, int last) {
     for (int y = first; y < last; ++y) {
       stop_if_cancelled();
@@ -24,7 +25,7 @@ void for_pixels(const cv::Mat& m, F&& f) {  // f(y, x)
   });
 }
 
-// Logarithm of brightness against that of its surroundings.
+// Returns the logarithm of each pixel's brightness against that of its surroundings.
 cv::Mat amsr_single_scale_retinex(const cv::Mat& plane, double sigma) {
   Levels logs;
   for (int v = 0; v < 256; ++v) logs[static_cast<size_t>(v)] = std::log(std::max(v, 1));
@@ -38,7 +39,7 @@ cv::Mat amsr_single_scale_retinex(const cv::Mat& plane, double sigma) {
   return result;
 }
 
-// The values that would stand at these places if all were sorted.
+// Returns the values that would stand at these places if all values were sorted.
 std::array<double, 2> values_at(const cv::Mat& m, std::array<int64_t, 2> places) {
   constexpr int kBins = 1 << 16;
   double least, most;
@@ -71,7 +72,7 @@ std::array<double, 2> values_at(const cv::Mat& m, std::array<int64_t, 2> places)
   return result;
 }
 
-// To 0..255, but for a hundredth at each end.
+// Stretches the values to 0..255, and cuts off a hundredth at each end.
 void amsr_percentile_stretch(cv::Mat& m) {
   const auto total = static_cast<int64_t>(m.total());
   const auto cut = static_cast<int64_t>(static_cast<float>(total) * 1.f / 100.f);
@@ -82,9 +83,9 @@ void amsr_percentile_stretch(cv::Mat& m) {
   });
 }
 
-// A weight for each brightness: how much it belongs to the band around the centre.
+// Returns a weight for each brightness, which tells how much it belongs to the band around the centre.
 Levels amsr_band_weight(int centre) {
-  constexpr float kFactor = -1.f / 2048;  // a width of 32 levels
+  constexpr float kFactor = -1.f / 2048;  // gives the band a width of 32 levels
   Levels weights;
   for (int v = 0; v < 256; ++v)
     weights[static_cast<size_t>(v)] = std::exp((v - centre) * (v - centre) * double{kFactor});
@@ -92,7 +93,7 @@ Levels amsr_band_weight(int centre) {
 }
 
 void amsr_mat(const cv::Mat& from, cv::Mat& to) {
-  // Middle-dark pixels mostly take the fine scale, middle-bright ones the medium one, the rest the coarse one.
+  // Middle-dark pixels mostly take the fine scale, middle-bright pixels the medium one, and the others the coarse one.
   struct Scale {
     double sigma;
     Levels weights;

@@ -1,5 +1,5 @@
-// The rows or the columns of a plane, as strips for loops that run along a line: as many lines side by side as fill a
-// cache line, element after element, so that the processor works on all of them at once.
+// The rows or the columns of a plane as strips, for loops that run along a line. A strip has as many lines side by side
+// as fill a cache line, element after element, so that the processor works on all of them at once.
 #pragma once
 #include <algorithm>
 #include <cstring>

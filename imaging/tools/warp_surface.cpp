@@ -8,7 +8,7 @@
 
 namespace {
 
-// The library's projection, with its loops over the pixels on all processors.
+// The library's projection, whose loops over the pixels use all processors.
 template <class Warper, bool kByArea>
 class Surface : public WarpSurface, private Warper {
  public:
@@ -16,7 +16,7 @@ class Surface : public WarpSurface, private Warper {
 
   cv::Rect place(cv::Size size, const cv::Mat& camera, const cv::Mat& rotation) override {
     const cv::Rect r = Warper::warpRoi(size, camera, rotation);
-    constexpr int kFarthest = 1 << 24;  // beyond, single pixels can't be told apart
+    constexpr int kFarthest = 1 << 24;  // beyond this distance, single pixels can't be told apart
     const bool near = std::abs(int64_t{r.x}) < kFarthest && std::abs(int64_t{r.y}) < kFarthest;
     if (!near || r.width < 1 || r.height < 1 || r.width > kFarthest || r.height > kFarthest ||
         static_cast<uint64_t>(int64_t{r.width} * r.height) * 16 > platform::memory_available())

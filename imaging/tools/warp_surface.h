@@ -7,14 +7,14 @@
 
 class WarpSurface {
  public:
-  // scale: pixels for a radian, near the focal length.
+  // scale is the number of pixels for a radian, near the focal length.
   static std::unique_ptr<WarpSurface> create(StitchProjection type, float scale);
   virtual ~WarpSurface() = default;
 
-  // Where an image comes to lie, its camera matrix and rotation given as CV_32F. Throws cv::Exception when that is out
-  // of all proportion, as after a poor estimate of the camera.
+  // Returns the rectangle where an image comes to lie. The matrix and the rotation of its camera are given as CV_32F.
+  // Throws cv::Exception when the rectangle is out of all proportion, as after a poor estimate of the camera.
   virtual cv::Rect place(cv::Size size, const cv::Mat& camera, const cv::Mat& rotation) = 0;
-  // The same, with the image that belongs there, and 255 in the mask where it has data.
+  // Does the same, and also makes the image that belongs there, and a mask that is 255 where it has data.
   virtual cv::Rect warp(const cv::Mat& image, const cv::Mat& camera, const cv::Mat& rotation, cv::Mat& warped,
                         cv::Mat& mask) = 0;
 };
