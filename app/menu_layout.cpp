@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr bool kLine = true;  // a separator before the entry
+constexpr bool kLine = true;  // puts a separator before the entry
 
 constexpr MenuRow popup(uint8_t depth, TextKey text, Modes modes = kBothModes, bool separator = false) {
   return {depth, Cmd::None, text.key, modes, separator};

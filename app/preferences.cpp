@@ -30,7 +30,7 @@ bool opencl_installed() {
   return !platforms.empty();
 }
 
-// Temperature unit, screen saver, camera at start, measurement pane, OpenCL.
+// The page for temperature unit, screen saver, camera at start, measurement pane and OpenCL.
 class CMiscPage : public ui::SheetPage {
  public:
   CMiscPage() {

@@ -1,4 +1,4 @@
-// The end of the session, by the desktop or by a signal.
+// How the program ends with the session, by the desktop or by a signal.
 #pragma once
 
 class CMainFrame;

@@ -7,7 +7,7 @@ namespace {
 constexpr struct {
   StatusPane pane;
   uint8_t where;
-  const char* widest;  // keeps the panes from jumping while numbers change
+  const char* widest;  // the widest text keeps the panes from jumping while numbers change
 } kPanes[] = {
     {StatusPane::Source, kEverywhere, nullptr},
     {StatusPane::Cursor, Image | Ser, "00000, 00000"},
@@ -66,7 +66,8 @@ void StatusBar::set_pane(StatusPane which, const QString& text, int percent) {
   if (pane == panes_.end() || !(pane->second.where & kind_)) return;
   if (pane->second.label->text() != text) {
     pane->second.label->setText(text);
-    if (which == StatusPane::Source) pane->second.label->setToolTip(text);  // a long path may be cut
+    // A long path may be cut, so the tool tip shows all of it.
+    if (which == StatusPane::Source) pane->second.label->setToolTip(text);
   }
   if (QProgressBar* bar = pane->second.bar) {
     bar->setVisible(percent >= 0);

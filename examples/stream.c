@@ -21,12 +21,13 @@ int main(void) {
     fputs("There is no camera.\n", stderr);
     return 1;
   }
-  for (const ZentrixChar* c = cameras[0].name; *c; c++) putchar(*c < 128 ? *c : '?');  // UTF-16
+  for (const ZentrixChar* c = cameras[0].name; *c; c++) putchar(*c < 128 ? *c : '?');  // names are UTF-16
   putchar('\n');
 
   int width = 0, height = 0;
   Zentrix_get_Size(camera, &width, &height);
-  const size_t bytes = (size_t)width * height * 3;  // blue, green, red; the bottom row comes first
+  // Each pixel has blue, green and red, and the bottom row comes first.
+  const size_t bytes = (size_t)width * height * 3;
   uint8_t* const picture = malloc(bytes);
   sem_t wake;
   sem_init(&wake, 0, 0);

@@ -13,7 +13,7 @@ namespace media {
 class BgrConverter {
  public:
   enum Quality {
-    kFast,  // for video: neighbouring pixels may share their colour
+    kFast,  // serves video: neighbouring pixels may share their colour
     kFine
   };
   explicit BgrConverter(Quality quality) : quality_(quality) {}

@@ -125,7 +125,7 @@ TEST(Tcp, CutsTheStreamIntoFrames) {
 
 TEST(Tcp, ClosesOnAFrameThatIsTooLongAndOnAFailedConnect) {
   Running running;
-  Listener listener;  // the listener doesn't listen yet
+  Listener listener;  // nobody listens yet
   const auto refused = make_counted<Framed>(running.reactor);
   running.call([&] { refused->connect(INADDR_LOOPBACK, listener.port); });
   ASSERT_TRUE(refused->closed.wait(20000));

@@ -1,4 +1,4 @@
-// For tests of code that runs on the reactor.
+// Runs the reactor for tests of code that belongs on it.
 #pragma once
 #include <functional>
 #include <future>

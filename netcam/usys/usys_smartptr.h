@@ -6,8 +6,9 @@
 
 namespace quorlan {
 
-// A virtual base, so that an object that is a socket handler and a timer handler at once carries one count. Starts at
-// 0: the first usys_smartptr makes it 1, and the last one to go deletes the object.
+// The base of all counted objects. It is a virtual base, so that an object that is a socket handler and a timer handler
+// at once has one count. The count starts at 0: the first usys_smartptr makes it 1, and the last one to go deletes the
+// object.
 class usys_smartptr_mtbase {
  public:
   usys_smartptr_mtbase() = default;
