@@ -1,5 +1,5 @@
-// How well films keep the times of their pictures when the camera changes its pace, as automatic exposure makes it: the
-// share of pictures that are shown more than a tenth of a second too early or too late.
+// Measures how well films keep the times of their pictures when the camera changes its pace, as automatic exposure
+// makes it: the share of pictures that are shown more than a tenth of a second too early or too late.
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -21,7 +21,8 @@ const std::string kPath = std::filesystem::temp_directory_path() / ("films" + st
 
 struct Series {
   const char* name;
-  std::function<double(double)> pace;  // part of the usual frames per second, at a time in seconds
+  // Returns the part of the usual frames per second that the camera reaches at a time in seconds.
+  std::function<double(double)> pace;
 };
 
 std::vector<double> taken_at(const Series& series, double rate) {
@@ -36,7 +37,8 @@ void record(const std::vector<double>& times, double first_pace) {
   std::string error;
   film.open(kPath, dovrin::VideoWriter::kFile, {.width = 16, .height = 16, .rate = first_pace}, error);
   for (size_t i = 0; i < times.size(); ++i) {
-    const double came = times[i] + 0.002 * static_cast<double>(i * 7919 % 10) / 10;  // a little late, now and then
+    // Frames come a little late, now and then.
+    const double came = times[i] + 0.002 * static_cast<double>(i * 7919 % 10) / 10;
     film.write(picture.view(),
                std::chrono::steady_clock::time_point(std::chrono::microseconds(std::lround(1e6 * came))));
   }
@@ -44,7 +46,7 @@ void record(const std::vector<double>& times, double first_pace) {
   film.put_in_time([](size_t) { return true; });
 }
 
-// When players show each picture.
+// Returns the times at which players show the pictures.
 std::vector<double> shown_at() {
   std::vector<double> times;
   AVFormatContext* file = nullptr;

@@ -1,4 +1,4 @@
-// CScopeView: undo.
+// The undo functions of CScopeView.
 #include <algorithm>
 
 #include "app/imagewin/scope_view_private.h"

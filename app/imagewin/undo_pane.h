@@ -1,4 +1,4 @@
-// Dock 23: the undo history of the active image window.
+// The dock pane with the undo history of the active image window. Its number is 23.
 #pragma once
 #include <QPointer>
 #include <QTreeWidget>

@@ -1,5 +1,5 @@
-// How much of the work for a large folder's thumbnails is done again on the next day. All of them take three times the
-// room that the cache has.
+// Measures how much of the work for a large folder's thumbnails is done again on the next day. The thumbnails of all
+// files take three times the room that the cache has.
 #include <unistd.h>
 
 #include <QTemporaryDir>
@@ -22,13 +22,13 @@ bool all_sleep() {
   const std::string own = std::to_string(gettid());
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
     std::string line;
-    std::getline(std::ifstream(thread.path() / "stat"), line);  // "NUMBER (NAME) STATE ..."
+    std::getline(std::ifstream(thread.path() / "stat"), line);  // the line has the form "NUMBER (NAME) STATE ..."
     if (thread.path().filename() != own && line.find(") S") == std::string::npos) return false;
   }
   return true;
 }
 
-// Returns when nothing is done any more, however busy the machine is.
+// Returns when no thread works any more, however busy the machine is.
 void wait_for_threads() {
   for (int still = 0; still < 10; still = all_sleep() ? still + 1 : 0) platform::pause_ms(10);
 }
@@ -54,7 +54,7 @@ int main() {
   if (!Morvessa_Save(path, picture, {}, error)) return puts(error.c_str()), 1;
   std::vector<ThumbFile> files;
   for (size_t i = 0; i < kFiles; ++i)
-    files.push_back({i + 1, path, 0, static_cast<int64_t>(i)});  // as if they differed
+    files.push_back({i + 1, path, 0, static_cast<int64_t>(i)});  // the times make them pass for different files
 
   open_folder(kept, {files[0]}, UINT64_MAX);
   const uint64_t limit = std::filesystem::file_size(kept + '/' + thumb_name(files[0])) * kFiles / 3;

@@ -20,9 +20,9 @@
 namespace {
 
 constexpr int kThreads = 2, kNice = 10, kQuality = 90;
-constexpr uint64_t kLargestKept = 1 << 20;  // bytes; a thumbnail's file has far less
-// How many of the following files are made ready. All of a large folder's wouldn't fit into the cache: some would be
-// deleted at the next start, and made again every day.
+constexpr uint64_t kLargestKept = 1 << 20;  // in bytes; a thumbnail's file has far less
+// How many of the following files are made ready. The thumbnails of a large folder wouldn't all fit into the cache:
+// some would be deleted at the next start, and made again every day.
 constexpr size_t kAhead = 2000;
 
 // Marks a kept thumbnail as used now, since those that were not used for longest are deleted first. Returns whether
@@ -35,7 +35,7 @@ bool touch(const std::string& kept) {
 
 struct ThumbCache::Task {
   ThumbFile file;
-  platform::WindowId to = 0;  // 0: for the disk alone
+  platform::WindowId to = 0;  // the window that gets the thumbnail, or 0 if it is made for the disk alone
 };
 
 std::string thumb_name(const ThumbFile& file) {
@@ -47,7 +47,7 @@ ThumbCache::ThumbCache(std::string folder, uint64_t limit) : folder_(std::move(f
   if (!folder_.empty()) mkdir(folder_.c_str(), 0700);
   for (int i = 0; i < kThreads; ++i) {
     threads_.emplace_back([this, i] {
-      setpriority(PRIO_PROCESS, 0, kNice);  // of this thread alone
+      setpriority(PRIO_PROCESS, 0, kNice);  // lowers the priority of this thread alone
       if (i == 0) trim();
       // Loops of the decoders stay on this thread, or they would take all processors from the user's work.
       platform::Workers(1, true).run([this] { work(); });

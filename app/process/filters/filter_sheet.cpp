@@ -75,14 +75,14 @@ class CFilterSheet : public ui::PageSheet {
     follow_picture();
   }
 
-  // Returns the number of the present step in the history, or of the one that lies so many rows before.
+  // Returns the number of the present step in the history, or of the step that lies `rows` rows before.
   uint64_t step(int rows) const {
     const UrEntry* const entry = view_ ? view_->history().at(view_->history().current() - rows) : nullptr;
     return entry ? entry->number : 0;
   }
 
   void follow_picture() {
-    // When memory is short, the step before a run may have gone. Undo would return to an older one, and nothing could
+    // When memory is short, the step before a run may have gone. Undo would return to an older step, and nothing could
     // bring the work in between back.
     undo_->setEnabled(!before_.empty() && before_.back() == step(1));
     for (int i = 0; view_ && i < count(); ++i) filter_page(i).set_image(view_->image());
