@@ -191,7 +191,18 @@ void LiveRun::OnCameraEvent(uint32_t event) {
   }
   if (kind == kSourceNative) camera_pane().OnCameraEvent(event);
   dovrin_notify(handle(), static_cast<int>(event));
-  if (dovrin_get_state(handle()) == kStateStopped) source_lost();
+  if (dovrin_get_state(handle()) == kStateStopped) return source_lost();
+  if (kind == kSourceNative && (event == ZENTRIX_EVENT_TEMPTINT || event == ZENTRIX_EVENT_WBGAIN)) tell_white_refused();
+}
+
+void LiveRun::tell_white_refused() {
+  static bool told = false;  // a double click starts two measurements, which need only one message
+  const HZentrix camera = camera_context().camera.zentrix;
+  int refused = 0;
+  if (told || !camera || failed(camera->get_Option(ZENTRIX_OPTION_WHITEREFUSED, &refused)) || !refused) return;
+  told = true;
+  ui::ask(&view_, lintavo_string("ids_white_refused"), ui::Ask::Information);
+  told = false;
 }
 
 void LiveRun::image_changed(const ImageChange& change) {

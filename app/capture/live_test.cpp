@@ -321,6 +321,16 @@ TEST_F(LiveWindow, ASourceThatFailsClosesItsWindowAndSaysSo) {
   }
 }
 
+TEST_F(LiveWindow, SaysWhyWhiteBalanceHasChangedNothing) {
+  LiveRun& live = open();
+  for (const bool refused : {true, false}) {
+    camera.put_Option(ZENTRIX_OPTION_WHITEREFUSED, refused);
+    platform::post_message(live.window_id(), UM_CAMERA_EVENT, ZENTRIX_EVENT_WBGAIN);
+    settle();
+    EXPECT_EQ(answers.asked, QStringList(lintavo_string("ids_white_refused")));
+  }
+}
+
 TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   kAstroCaptureAll.write(true);
   LiveRun& live = open();

@@ -155,6 +155,8 @@ HRESULT BaseImpl::get_Option(uint32_t option, int* value) {
     case ZENTRIX_OPTION_CG:
       if (!helper_->has(ZENTRIX_FLAG_CONVERSION_GAIN)) return E_NOTIMPL;
       return give(value, (look.options & kIspConversionGain) != 0);
+    case ZENTRIX_OPTION_WHITEREFUSED:
+      return give(value, isp_white_refused(helper_->pipeline().get()));
     default:
       return E_INVALIDARG;
   }

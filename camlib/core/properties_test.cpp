@@ -291,6 +291,46 @@ TEST(Picture, MeasurementsAreToldOnceWithTheirEvent) {
   }
 }
 
+// An overexposed frame looks white in every light.
+TEST(Picture, WhiteBalanceStaysAsItWasInAnOverexposedFrame) {
+  const struct {
+    const char16_t* model;
+    int deep;
+  } cases[] = {{kPlain, 0}, {kDeep, 1}, {u"Usb3SonyIspCmos5M0", 0}};
+  for (const auto& [model, deep] : cases) {
+    SCOPED_TRACE(testing::PrintToString(std::u16string(model)));
+    OpenCameraForTest c(model, u"@");
+    Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BITDEPTH, deep);
+    ASSERT_EQ(c.pull_mode(), S_OK);
+    Zentrix_put_AutoExpoEnable(c.camera, 0);
+    struct Told {
+      HZentrix camera;
+      int refused;
+      std::array<int32_t, 3> gains;
+      std::atomic<bool> done;
+    };
+    const auto push = [&](uint32_t time) {
+      int width, height;
+      Zentrix_put_ExpoTime(c.camera, time);
+      for (int i = 0; i < 6; i++) c.pull(24, &width, &height);
+      Told told{c.camera, -1, {}, false};
+      const auto on_gains = [](const int32_t* gains, void* ctx) {
+        Told& t = *static_cast<Told*>(ctx);
+        std::copy_n(gains, 3, t.gains.begin());
+        Zentrix_get_Option(t.camera, ZENTRIX_OPTION_WHITEREFUSED, &t.refused);
+        t.done = true;
+      };
+      EXPECT_EQ(Zentrix_AwbInit(c.camera, on_gains, &told), S_OK);
+      for (int i = 0; i < 100 && !told.done; i++) c.pull(24, &width, &height);
+      return std::pair(told.refused, told.gains);
+    };
+    const auto good = push(3000), bad = push(300000);
+    EXPECT_EQ(good.first, 0);
+    EXPECT_NE(good.second, (std::array<int32_t, 3>{}));
+    EXPECT_EQ(bad, std::pair(1, good.second));
+  }
+}
+
 TEST(Picture, ItsCallbacksMayNotAskForAnotherOne) {
   OpenCameraForTest c(kPlain);
   ASSERT_EQ(c.pull_mode(), S_OK);

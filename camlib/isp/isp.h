@@ -196,6 +196,8 @@ bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);  // m
 // monochrome cameras.
 bool isp_start_white_balance(IspPipeline*);  // on_temp_tint or on_wb_gains, by the pipeline's mode
 bool isp_start_black_balance(IspPipeline*);
+// Whether the last measurement has left the white balance as it was, because the frame was overexposed.
+bool isp_white_refused(const IspPipeline*);
 bool isp_put_temp_tint(IspPipeline*, int temperature, int tint);
 bool isp_put_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);  // -127..127
 std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // -127..127

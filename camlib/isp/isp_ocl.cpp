@@ -180,7 +180,7 @@ std::optional<Taken> isp_run_ocl(IspPipeline* p) {
   if (!upload_tables(*p, *o, s) || !o->device->Run(frame.buffer, run)) return {};
 
   const IspRendering rendering(*p);
-  if (white) isp_awb_from_sums(*p, o->device->sums().white, int64_t{run.white_area.width()} * run.white_area.height());
+  if (white) isp_awb_from_sums(*p, o->device->sums(), int64_t{run.white_area.width()} * run.white_area.height());
   if (s.counts_frame()) isp_take_histogram(*p, s, histogram_of(o->device->counts(), frame.rect));
   if (s.raw_histogram) p->client.on_raw_histogram(o->device->counts().data(), static_cast<unsigned>(p->depth));
   return frame.taken;

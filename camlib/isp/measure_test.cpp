@@ -1,6 +1,8 @@
 // What the pipeline measures on raw frames: exposure and balances.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "camlib/isp/brightness.h"
 #include "camlib/isp/context.h"
 #include "camlib/log/debug_log.h"
@@ -178,6 +180,42 @@ TEST(Balance, White) {
   isp_process_frame(p.get(), {warm, {}}, picture, &region);
   EXPECT_EQ(heard.calls, 3);
   EXPECT_NEAR(heard.temperature, 5000, 60);
+}
+
+TEST(Balance, WhiteStaysAsItWasInAnOverexposedFrame) {
+  const std::array<int32_t, 3> before{0, -64, -96};
+  const struct {
+    std::array<uint8_t, 3> colours;  // red, green, blue
+    int rows;                        // that have them; the others are grey
+    int64_t measured;                // the mean that a camera with colours of its own sends, or 0 for other cameras
+    bool told;
+  } cases[] = {
+      {{255, 200, 150}, kSize, 0, true},   {{128, 255, 255}, kSize, 0, true},    {{255, 255, 255}, 2, 0, false},
+      {{250, 250, 250}, kSize, 0, false},  {{253, 253, 253}, kSize, 230, false},  // lifted by the camera's tone
+      {{255, 255, 100}, kSize, 90, false},  // red and green are amplified by its gains
+      {{255, 255, 255}, kSize, 90, true},  {{220, 220, 220}, kSize, 255, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::PrintToString(c.colours));
+    Heard heard;
+    IspParams params = small();
+    params.temp_tint = false;
+    params.camera_color = c.measured > 0;
+    const auto p = isp_create(params, &heard);
+    isp_put_rect(p.get(), IspArea::WhiteBalance, {0, 0, kSize, kSize});
+    isp_put_wb_gain(p.get(), before);
+    heard = {};
+    auto raw = mosaic(0, 100, 100, 100);
+    std::ranges::copy_n(mosaic(0, c.colours[0], c.colours[1], c.colours[2]).begin(), c.rows * kSize, raw.begin());
+    std::vector<uint8_t> sums(52), picture(kSize * kSize * 3);
+    const int64_t sum = c.measured * (kSize - 1) * (kSize - 1);
+    for (size_t i = 24; i < 48; i += 8) memcpy(&sums[i], &sum, sizeof sum);
+    isp_start_white_balance(p.get());
+    isp_process_frame(p.get(), {raw, sums}, picture);
+    EXPECT_EQ(isp_white_refused(p.get()), c.told);
+    EXPECT_EQ(heard.calls, 1) << "whoever waits for the result goes on";
+    EXPECT_EQ(heard.gains == before, c.told);
+  }
 }
 
 TEST(Balance, Black) {

@@ -103,6 +103,7 @@ kernel void ocl_pipeline(global const sample* raw, constant Parameters* p, globa
     add_to(statistics, plain.x);
     add_to(statistics + 2, plain.y);
     add_to(statistics + 4, plain.z);
+    add_to(statistics + 6, raw[y * width + x] >= T_MAX - T_MAX / 64);
   }
 
   int3 c = demosaic(raw, x, y, width, height, tables, p->linear);

@@ -37,5 +37,6 @@ using OclMatrix = std::array<int32_t, 9>;
 // the levels.
 struct OclSums {
   std::array<uint64_t, 3> white;  // red, green, blue within the white area, before any table
-  std::array<uint64_t, 2> unused;
+  uint64_t clipped;               // clipped samples within the white area
+  uint64_t unused;
 };

@@ -154,6 +154,13 @@ TEST_F(Kernel, OnePushWhiteBalanceGivesNeutralGrey) {
   EXPECT_EQ(device.heard.balances, 1);
   const uint8_t* pixel = &device.texture.bytes[size_t(3 * device.texture.pitch + 5 * 4)];
   EXPECT_THAT(std::vector(pixel, pixel + 4), testing::ElementsAre(100, 100, 100, 255));
+
+  std::ranges::replace(samples, 100, 255);
+  isp_start_white_balance(device.p);
+  ASSERT_TRUE(isp_upload_frame(device.p, {samples, {}}, &region) && isp_run_ocl(device.p));
+  EXPECT_TRUE(isp_white_refused(device.p));
+  EXPECT_EQ(device.heard.balances, 2);
+  EXPECT_THAT(std::vector(pixel, pixel + 4), testing::ElementsAre(100, 255, 100, 255)) << "as balanced as before";
 }
 
 TEST_F(Kernel, OnlyTheNewestThreeFramesWait) {
