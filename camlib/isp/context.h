@@ -14,14 +14,10 @@ class IspRenderer;  // renderer.h
 struct IspOcl;      // ocl_state.h
 struct OclSums;     // camlib/ocl/kernel.h
 
+// The brightness of a frame, and the light that the sensor got for it: exposure time times gain.
 struct AePoint {
-  int64_t mean = 0, time = 0, gain = 0;
-};
-
-enum class AePhase {
-  Idle,
-  Searching,  // from a
-  Between,    // the target lies between a (darker) and b (brighter)
+  int64_t mean = 0;
+  double light = 0;
 };
 
 // State of automatic exposure: its limits, the values sent last, and the search.
@@ -29,9 +25,8 @@ struct AeState {
   uint32_t time_min = 0, time_max = 0, applied_time = 0;
   uint16_t gain_min = 0, gain_max = 0, applied_gain = 0;
   uint32_t frames = 0;
-  AePhase state = AePhase::Idle;
-  AePoint a, b;
-  int64_t last_mean = 0;
+  // The last frames that were too dark and too bright. A frame that is right clears both: their light is 0 then.
+  AePoint dark, bright;
 };
 
 // All that setters change. A frame copies it at its start and keeps to the copy.

@@ -1,6 +1,7 @@
 // What the pipeline measures on raw frames: exposure and balances.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 
 #include "camlib/isp/brightness.h"
@@ -73,6 +74,39 @@ TEST(Exposure, SettlesOnAScene) {
   }
 }
 
+// By hand, a slide moves through light that rises and falls by a third within two seconds. Where the light is steady,
+// the picture must stand still, though a sensor that can only double its gain doesn't meet every target.
+TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
+  const struct {
+    double light, swing;  // levels for a millisecond at the lowest gain, and the part by which they change
+    size_t delay;         // frames until a change shows
+    int most_off;         // of 200
+  } cases[] = {{10, 0.2, 1, 50}, {10, 0.2, 3, 50}, {10, 0, 4, 4}, {0.5, 0, 1, 60}, {0.4, 0, 3, 60}, {0.7, 0, 3, 60}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.light << ", " << c.delay);
+    IspParams params = small();
+    params.exposure = {100, 200000, 10000};
+    const auto p = isp_create(params, nullptr);
+    isp_put_auto_expo_target(p.get(), 200);
+    isp_put_auto_expo_enable(p.get(), true);
+    std::vector<IspExposure> sent(c.delay, isp_exposure(p.get()));
+    int changes = 0;
+    for (size_t frame = 0; frame < 400; ++frame) {
+      const int gain = sent[frame].gain < 200 ? 1 : sent[frame].gain / 200 * 2;
+      const double light = c.light / 1000 * (1 + c.swing * std::sin(static_cast<double>(frame) * 0.1));
+      const int level =
+          std::min(254, static_cast<int>(sent[frame].time * light * gain)) + static_cast<int>(frame / 3 % 2);
+      const std::vector<uint8_t> raw(kSize * kSize, static_cast<uint8_t>(level));
+      const bool changed = isp_auto_exposure(p.get(), {raw, {}}).has_value();
+      sent.push_back(isp_exposure(p.get()));
+      if (frame < 100) continue;
+      ASSERT_NEAR(level, 200, c.most_off) << frame;
+      changes += changed;
+    }
+    EXPECT_EQ(changes > 0, c.swing > 0);
+  }
+}
+
 TEST(Exposure, Steps) {
   const auto p = isp_create(small(), nullptr);
   const auto step = [&](int mean) {
@@ -94,9 +128,10 @@ TEST(Exposure, Steps) {
   EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // by ratio
   EXPECT_FALSE(step(40));                          // may still show the old values
   EXPECT_FALSE(step(40));
-  EXPECT_EQ(step(230), (IspExposure{18422, 100}));  // too bright: along the line between the two
+  EXPECT_EQ(step(240), (IspExposure{15000, 100}));
   isp_put_expo_time(p.get(), 20000);
-  EXPECT_EQ(step(231), (IspExposure{1, 100}));  // overexposed: down at once
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(step(251));
+  EXPECT_EQ(step(251), (IspExposure{5000, 100}));  // overexposed: nobody knows by how much
 
   // Dark at the longest time: gain next, unless it is locked.
   isp_put_auto_expo_limits(p.get(), 20000, 0);
@@ -106,7 +141,7 @@ TEST(Exposure, Steps) {
   isp_put_option(p.get(), kIspGainLocked, true);
   isp_put_auto_expo_enable(p.get(), true);
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(step(60));
-  EXPECT_EQ(step(255), (IspExposure{1, 200}));  // the lamp goes on
+  EXPECT_EQ(step(255), (IspExposure{5000, 200}));  // the lamp goes on
   isp_put_expo_time(p.get(), 20000);
 
   // Limits only narrow, and leave an exposure alone that is right.
