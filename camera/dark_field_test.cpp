@@ -23,7 +23,7 @@ uint8_t* pixel(Picture& p, int x, int y) {
 }
 
 struct Heard {
-  std::vector<std::array<int, 4>> calls;  // a, b, width, height
+  std::vector<std::array<int, 4>> calls;  // has a, b, width and height of each call
   Picture image;
   static void callback(void* context, int a, int b, const uint8_t* image, int width, int height) {
     auto& heard = *static_cast<Heard*>(context);
@@ -49,17 +49,17 @@ struct DarkField : testing::Test {
 
 TEST_F(DarkField, AveragesAndCorrects) {
   ASSERT_TRUE(dfc.capture(3, Heard::callback, &heard));
-  for (uint8_t value : {10, 11, 11}) {  // the mean is cut: 10
+  for (uint8_t value : {10, 11, 11}) {  // the mean is cut to 10
     Picture p = flat(value);
-    memset(pixel(p, 2, 1), 200, 3);  // a hot pixel
+    memset(pixel(p, 2, 1), 200, 3);  // sets a hot pixel
     const Picture before = p;
     frame(p);
-    EXPECT_EQ(p, before);  // counted, not corrected
+    EXPECT_EQ(p, before);  // the frame is counted, not corrected
   }
   EXPECT_EQ(heard.calls,
             (std::vector<std::array<int, 4>>{{1, 3, 0, 0}, {2, 3, 0, 0}, {kWidth, kHeight, kWidth, kHeight}}));
   EXPECT_EQ(heard.image[0], 10);
-  EXPECT_FALSE(dfc.wants(3, kWidth, kHeight));  // not switched on yet
+  EXPECT_FALSE(dfc.wants(3, kWidth, kHeight));  // the correction is not switched on yet
 
   dfc.enable(true);
   Picture p = flat(31), deep = flat(31, 4);
@@ -69,8 +69,8 @@ TEST_F(DarkField, AveragesAndCorrects) {
   frame(deep, 4);
   EXPECT_EQ(*pixel(p, 0, 0), 0);
   EXPECT_EQ(*pixel(p, 1, 0), 21);
-  EXPECT_EQ(*pixel(p, 2, 1), 21);  // from its neighbours
-  EXPECT_EQ(p[kPitch - 1], 31);    // padding stays
+  EXPECT_EQ(*pixel(p, 2, 1), 21);  // the mean of its neighbours
+  EXPECT_EQ(p[kPitch - 1], 31);    // padding stays as it is
   EXPECT_EQ(deep[0], 21);
   EXPECT_EQ(deep[3], 77);
 }
@@ -93,7 +93,8 @@ TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
   }
 }
 
-// Neighbours, at the edge, in a column, saturated: all go. What shines inside the sensor's glow stays.
+// Hot pixels go, also neighbours, at the edge, in a column and saturated ones. What shines inside the sensor's glow
+// stays.
 TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   constexpr int kSize = 40;
   const auto at = [](int x, int y) { return static_cast<size_t>(y * kSize + x) * 3; };
@@ -116,7 +117,7 @@ TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   EXPECT_EQ(picture, wanted);
 }
 
-// What was captured from samples is taken off samples, wherever the image has been since then. Other images, such as
+// An image that was captured from samples is taken off samples, wherever it has been since then. Other images, such as
 // those of earlier versions, are taken off pictures.
 TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   IDfcBaseImpl camera(kWidth, kHeight, 2);
@@ -157,7 +158,7 @@ TEST_F(DarkField, CapturesEndEarlyOrNotAtAll) {
   ASSERT_TRUE(dfc.capture(257, Heard::callback, &heard));
   Picture white = flat(255);
   frame(white);
-  dfc.frame(white.data(), 3, kWidth - 1, kHeight);  // of another size: not counted
+  dfc.frame(white.data(), 3, kWidth - 1, kHeight);  // a frame of another size isn't counted
   EXPECT_FALSE(dfc.capture(9, Heard::callback, &heard));
   EXPECT_EQ(heard.calls.back(), (std::array{kWidth, kHeight, kWidth, kHeight}));
   EXPECT_TRUE(dfc.has_image());
@@ -211,7 +212,7 @@ TEST_F(DarkField, FilesComeBack) {
   EXPECT_EQ(Picture(image, image + 60), Picture(60, 7));
   free(image);
 
-  // Everything else is refused, and the image stays.
+  // Every other file is refused, and the image stays.
   put(9);
   const struct {
     size_t at;

@@ -7,4 +7,4 @@
 struct FreeBlock {
   void operator()(void* p) const { free(p); }
 };
-using DarkImage = std::unique_ptr<uint8_t[], FreeBlock>;  // width x height x 3 bytes
+using DarkImage = std::unique_ptr<uint8_t[], FreeBlock>;  // has width x height x 3 bytes

@@ -1,4 +1,4 @@
-// Zentrix_put_Option and Zentrix_get_Option.
+// Implements Zentrix_put_Option and Zentrix_get_Option.
 #include "camlib/core/base_impl.h"
 
 namespace {

@@ -10,10 +10,11 @@
 namespace {
 
 constexpr int kMaxTarget = 220;
-constexpr int kOverexposed = 250;  // above this mean nobody knows by how much the picture is too bright
-constexpr int kNear = 5;           // levels from the target at which the exposure changes
+constexpr int kOverexposed = 250;  // above this mean level nobody knows by how much the picture is too bright
+constexpr int kNear = 5;           // difference from the target, in levels, from which on the exposure changes
 constexpr int kNoise = 2;          // levels by which the mean of a still scene may differ from frame to frame
-constexpr uint32_t kStep = 3;      // every third frame: the two after a change may still show the old values
+// A step is taken at every third frame, since the two frames after a change may still show the old values.
+constexpr uint32_t kStep = 3;
 
 void restart(AeState& ae, uint32_t frames) {
   ae.frames = frames;
@@ -76,7 +77,7 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
     ae.frames = kStep - 1;
     return;
   }
-  // A quarter is safe: even a picture that is hardly overexposed doesn't become black.
+  // A quarter of the light is safe: even a picture that is hardly overexposed doesn't become black.
   double next = light * (m > kOverexposed ? 0.25 : std::clamp(1.0 * target / std::max<int64_t>(m, 1), 0.1, 10.0));
   // A sensor with few gains may jump over the target.
   if (unmoved && ae.dark.light > 0 && ae.dark.light < ae.bright.light) next = (ae.dark.light + ae.bright.light) / 2;
@@ -105,7 +106,7 @@ std::optional<IspExposure> isp_auto_exposure(IspPipeline* p, const IspRaw& raw, 
   platform::Lock guard(p->lock);
   IspSettings& s = p->state.settings;
   AeState& ae = p->state.ae;
-  if (!s.ae_enabled) return {};  // switched off meanwhile
+  if (!s.ae_enabled) return {};  // automatic exposure was switched off meanwhile
   step(p->params, s, ae, m, target_of(*p, p->state, added));
   if (s.exposure_time != ae.applied_time || s.gain != ae.applied_gain) {
     ae.applied_time = s.exposure_time;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// The luma of studio-range samples, as cameras with packed samples send them.
+// Holds the luma of studio-range samples, as cameras with packed samples send them.
 constexpr std::array<int32_t, 256> kLuma = [] {
   std::array<int32_t, 256> t{};
   for (int i = 0; i < 256; ++i) t[static_cast<size_t>(i)] = static_cast<int32_t>((i - 16) * 1.164);
@@ -22,7 +22,7 @@ uint64_t sum_samples(const uint8_t* frame, int width, int height, const PictureR
   const S* samples = reinterpret_cast<const S*>(frame);
   for (int y = area.top; y < area.bottom; ++y) {
     const S* row = samples + static_cast<size_t>(height - 1 - y) * static_cast<size_t>(width);
-    uint32_t part = 0;  // a row of 65536 samples at most
+    uint32_t part = 0;  // has room for the sum of a row of 65536 samples
     for (int x = area.left; x < area.right; ++x) part += row[x];
     sum += part;
   }

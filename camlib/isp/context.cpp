@@ -1,4 +1,4 @@
-// The life of a pipeline, and what it hands on to the next.
+// The life of a pipeline, and what it passes on to the next one.
 #include "camlib/isp/context.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@ IspParams checked(IspParams p) {
   if (p.raw_width <= 0) p.raw_width = p.width;
   if (p.raw_height <= 0) p.raw_height = p.height;
   p.raw_depth = std::clamp<uint8_t>(p.raw_depth, 8, 16);
-  p.settings = nullptr;  // the caller's, and only for creation
+  p.settings = nullptr;  // these settings belong to the caller, and are needed only for the creation
   return p;
 }
 
@@ -115,7 +115,7 @@ void isp_restore(IspPipeline* p, IspKept kept) {
     s.black = kept.black;
     set_levels(s.settings, kept.level_low, kept.level_high);
     s.methods = kept.methods;
-    s.settings.process_flags = kept.process_flags & ~kIspWorkers;  // it has none yet
+    s.settings.process_flags = kept.process_flags & ~kIspWorkers;  // the new pipeline has no workers yet
     s.settings.vignetting = kept.vignetting;
     s.settings.vignetting_amount = kept.vignetting_amount;
     s.settings.vignetting_mid_point = kept.vignetting_mid_point;

@@ -1,4 +1,4 @@
-// Setters of the picture's settings, which keep them within their limits.
+// Setters of the picture's settings, which keep the values within their limits.
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -22,7 +22,7 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
   p.client.send_matrix(m);
 }
 
-// Cameras that process colour themselves hear of every change at once.
+// What a camera that processes colour itself is sent after a change.
 enum Sent { kMatrix = 1, kGains = 2, kTone = 4 };
 void tell_camera(const IspPipeline* p, int what) {
   if (!p || !p->params.camera_color) return;
@@ -232,7 +232,7 @@ bool isp_ae_rect_shown(const IspPipeline* p) {
   return p && p->snapshot().ae_rect_shown;
 }
 
-// ---- Look of the picture
+// ---- Tone and colours of the picture
 
 IspSettings isp_settings(const IspPipeline* p) {
   if (!p) return {};

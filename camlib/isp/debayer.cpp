@@ -1,4 +1,4 @@
-// Raw frames and pictures without a camera.
+// Converts raw frames and pictures without a camera.
 #include <algorithm>
 #include <array>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-// ITU-R BT.601, studio range.
+// The tables of ITU-R BT.601, in studio range.
 struct YuvTables {
   std::array<int32_t, 256> luma{}, red{}, green_u{}, green_v{}, blue{};
 };
@@ -53,7 +53,7 @@ void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height) {
   }
 }
 
-// Apart from 4:2:2, this is the pipeline with nothing set.
+// Apart from 4:2:2, this uses a pipeline without any settings.
 bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth) {
   if (!raw || !picture || width <= 0 || height <= 0) return false;
   if (fourcc == make_fourcc('Y', 'U', 'Y', '2') || fourcc == make_fourcc('Y', 'U', 'Y', 'V')) {

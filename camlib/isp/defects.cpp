@@ -21,7 +21,7 @@ void correct_mosaic(std::span<const IspDefect> defects, int width, int height, c
   }
 }
 
-// Packed 4:2:2: the first byte of a pixel; colours alternate from column to column.
+// Does the same for packed 4:2:2, where it repairs the first byte of a pixel; colours alternate from column to column.
 void repair_listed_pixels_422(std::span<const IspDefect> defects, int width, int height, const RawRect& part,
                               uint8_t* frame) {
   const ptrdiff_t pitch = static_cast<ptrdiff_t>(width) * 2;

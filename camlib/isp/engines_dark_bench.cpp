@@ -1,6 +1,6 @@
-// How well a dark field takes a sensor's glow and its hot pixels off a picture. The measure is the error against a
-// sensor without them, in levels, beside that of the plain way: the exact dark frame is taken off the samples, and the
-// median of the surroundings takes the place of each hot pixel.
+// Measures how well a dark field takes a sensor's glow and its hot pixels off a picture. The measure is the error
+// against a sensor without them, in levels, beside the error of the plain way: the exact dark frame is taken off the
+// samples, and the median of the surroundings takes the place of each hot pixel.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -35,7 +35,7 @@ struct Series {
   const char* name;
   double glow;
   bool color = true, stars = false;
-  void (*before)(IspPipeline*) = nullptr;  // the capture
+  void (*before)(IspPipeline*) = nullptr;  // is called before the capture
   void (*after)(IspPipeline*) = nullptr;
 };
 
@@ -44,7 +44,7 @@ struct Sensor {
   std::vector<size_t> hot;
 };
 
-// Stained cells on a bright ground, or stars and little else.
+// Returns stained cells on a bright ground, or stars and little else.
 Plane scene(bool stars, std::mt19937& random) {
   Plane light(kPixels, stars ? 6 : 190);
   const auto pick = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
@@ -61,7 +61,7 @@ Plane scene(bool stars, std::mt19937& random) {
   return light;
 }
 
-// A corner glows. Some of the hot pixels are neighbours.
+// Returns a sensor with a glow in one corner. Some of its hot pixels are neighbours.
 Sensor make_sensor(double glow, std::mt19937& random) {
   Sensor s;
   for (int y = 0; y < kHeight; ++y)
@@ -104,7 +104,7 @@ std::vector<uint8_t> plain_way(std::vector<uint8_t> raw, const Sensor& sensor, b
   return raw;
 }
 
-// Of stars, only those in the glow count.
+// Returns the error between two pictures. Of stars, only those in the glow count.
 double error(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b, const Plane& light, const Series& s) {
   double sum = 0, count = 0;
   for (size_t i = 0; i < a.size(); ++i) {

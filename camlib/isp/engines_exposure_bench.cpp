@@ -1,5 +1,5 @@
-// How often automatic exposure and the one-push white balance are wrong, on made frames whose light is known. Beside
-// automatic exposure stands the plain way: the exposure times target over mean.
+// Measures how often automatic exposure and the one-push white balance are wrong, on made frames whose light is known.
+// Beside automatic exposure stands the plain way: the exposure times target over mean.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -30,7 +30,7 @@ IspPipelinePtr pipeline(IspClient* client = nullptr) {
 
 struct Scene {
   int target;
-  std::function<double(int frame)> light;  // levels for a microsecond at the lowest gain
+  std::function<double(int frame)> light;  // returns the levels for a microsecond at the lowest gain
   double dark = 1;                         // share of the light that comes through tissue, or 1 without tissue
   double gain_step = 0;                    // factor from one gain of the sensor to the next, or 0 if it has all gains
 };
@@ -102,14 +102,14 @@ struct Told : IspClient {
   void on_wb_gains(const std::array<int32_t, 3>& g) override { gains = g; }
 };
 
-// A push on white ground is wrong if its white is more than 6 of 200 levels off, or if it is refused where nothing is
-// clipped.
+// Measures one-push balances. A push on white ground is wrong if its white is more than 6 of 200 levels off, or if it
+// is refused where nothing is clipped.
 void report_white() {
   int bad = 0, all = 0;
   std::mt19937 random;
   std::normal_distribution<double> noise(0, 3);
   for (const std::array<double, 3>& lamp :
-       {std::array{0.6, 1.0, 0.7}, {1.0, 0.75, 0.35}, {0.5, 0.9, 1.0}}) {  // red, green, blue
+       {std::array{0.6, 1.0, 0.7}, {1.0, 0.75, 0.35}, {0.5, 0.9, 1.0}}) {  // each lamp has its red, green and blue
     for (double light = 80; light < 600; light *= 1.07) {
       Told told;
       const IspPipelinePtr p = pipeline(&told);
@@ -142,7 +142,7 @@ int main() {
     }
     for (const double rate : {0.99, 1.01})
       fading.push_back({target, [rate](int f) { return 0.05 * std::pow(rate, std::abs(f % 400 - 200)); }});
-    for (const double rate : {15, 24, 31, 59}) {  // frames a second
+    for (const double rate : {15, 24, 31, 59}) {  // the rates are frames per second
       flickering.push_back(
           {target, [rate](int f) { return 0.05 * (1 + 0.15 * std::sin(f * 200 / rate * std::numbers::pi)); }});
     }

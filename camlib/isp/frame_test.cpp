@@ -1,4 +1,4 @@
-// The pipeline against its slow form.
+// Tests the pipeline against its slow form.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -156,7 +156,7 @@ std::vector<int> noise(int count, int max, unsigned seed) {
   std::mt19937 random(seed);
   std::vector<int> v(static_cast<size_t>(count));
   for (int& s : v) s = static_cast<int>(random() % (static_cast<unsigned>(max) + 1));
-  // Smooth parts too, where the better methods decide by small differences.
+  // Smooth parts are needed, too, where the better methods decide by small differences.
   for (size_t i = v.size() / 2; i < v.size(); ++i)
     v[i] = std::min(max, v[i] / 16 + static_cast<int>(i % 97) * max / 110);
   return v;
@@ -181,7 +181,7 @@ void compare(Scene s, int width, int height, const std::string& what) {
   if (!s.linear.empty()) isp_put_linear(p.get(), linear8.data(), s.linear.data());
   if (!s.curve.empty() && !s.params.usb3) isp_put_curve(p.get(), curve8.data(), s.curve.data());
 
-  // Now and then more than the depth allows.
+  // Now and then a sample is greater than the depth allows.
   std::vector<int> samples = noise(w * h, (1 << depth) - 1, 7);
   if (depth > 8 && depth < 16) samples[samples.size() / 3] = 65535;
   const std::vector<uint8_t> raw = as_sent(samples, s.params.wide);
@@ -236,7 +236,7 @@ TEST(Frame, EqualsTheSlowForm) {
   }
 }
 
-// Values worked out by hand from the methods' descriptions: the two forms could share a misreading.
+// The values are worked out by hand from the methods' descriptions, since the two forms could share a misreading.
 TEST(Frame, KnownPixels) {
   std::vector<uint8_t> raw;
   for (int y = 0; y < 10; ++y) {
@@ -277,19 +277,19 @@ TEST(Frame, RegionsAndBinning) {
     s.params.height = s.params.raw_height = 60;
     s.region = c.region;
     s.binning = c.binning;
-    s.look.vignetting = 1;  // only on whole frames, whose middle it is counted from
+    s.look.vignetting = 1;  // vignetting works only on whole frames, since it counts from their middle
     s.look.vignetting_amount = 1;
-    s.inverted = {40, 24, 70, 90};  // partly outside
+    s.inverted = {40, 24, 70, 90};  // this rectangle lies partly outside
     compare(s, c.region.empty() ? 100 : c.region.width(), c.region.empty() ? 60 : c.region.height(),
             "region " + std::to_string(c.region.left) + ", binning " + std::to_string(c.binning));
   }
 }
 
-// Sensors that send other sizes than they show.
+// Some sensors send other sizes than the picture has.
 TEST(Frame, OutputSizes) {
   const struct {
     int width, height;
-    std::function<int(int, int)> value;  // of the picture's pixel
+    std::function<int(int, int)> value;  // returns the value of a pixel of the picture
   } cases[] = {{640, 480, [](int, int y) { return std::min((y / 2 + (y + 1) / 2) / 2, 239); }},
                {2048, 480, [](int, int y) { return y / 2; }},
                {512, 120, [](int, int y) { return y * 2; }},
@@ -382,7 +382,7 @@ TEST(Frame, CallersDemosaicing) {
     std::vector<uint8_t> picture(16 * 4);
     ASSERT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
     EXPECT_EQ(seen.fourcc, color ? make_fourcc('G', 'B', 'R', 'G') : make_fourcc('Y', 'Y', 'Y', 'Y'));
-    EXPECT_EQ(seen.first, 20);  // after the black levels
+    EXPECT_EQ(seen.first, 20);  // the black levels are taken off already
     EXPECT_EQ(picture[0], tone_table(8, 0, 0, 50)[80]);
   }
 }
@@ -401,7 +401,7 @@ TEST(Frame, DarkField) {
     isp_put_rotate(p.get(), turn ? 90 : 0);
     isp_put_contrast_gamma(p.get(), 0, 50);
     auto* dark = static_cast<uint8_t*>(calloc(8 * 4, 3));
-    dark[0] = 50;  // blue of the first pixel
+    dark[0] = 50;  // the blue of the first pixel
     isp_dark_field(p.get())->put_image(dark, 8, 4);
     isp_dark_field(p.get())->enable(true);
     const std::vector<uint8_t> raw(32, 100);
@@ -516,7 +516,7 @@ TEST(Frame, DarkFieldOfDeepSamples) {
   }
 }
 
-// Setters, stills and video from different threads.
+// Setters run on another thread than stills and video.
 TEST(Frame, ManyThreads) {
   IspParams params;
   params.width = 96;
@@ -591,7 +591,7 @@ TEST(Defects, TakeNeighboursOfTheirColor) {
     if (c.value >= 0) wanted[static_cast<size_t>(c.y * 8 + c.x)] = static_cast<uint8_t>(c.value);
     EXPECT_EQ(repaired, wanted) << c.x << ", " << c.y;
   }
-  // In a region, the one on its right edge lies outside.
+  // In a region, the rectangle on its right edge lies outside.
   const RawRect region{2, 2, 5, 4};
   std::vector<uint8_t> part{1, 2, 3, 4, 5, 6};
   const IspDefect defects[] = {{5, 2, 1}, {2, 2, 1}};

@@ -1,5 +1,5 @@
-// 20 megapixels on eight threads, against a plain copy of the picture on as many and OpenCV's own demosaicing.
-// An argument chooses the row loops of another instruction set, such as AVX2.
+// Measures the pipeline with 20 megapixels on eight threads, against a plain copy of the picture on as many threads and
+// OpenCV's own demosaicing. An argument chooses the row loops of another instruction set, such as AVX2.
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -28,7 +28,7 @@ struct Contender {
   double best = 1e9;
 };
 void race(std::vector<Contender>& all, int rounds) {
-  for (Contender& c : all) c.run();  // tables, first use of the memory
+  for (Contender& c : all) c.run();  // the first run makes tables and uses memory for the first time
   for (int i = 0; i < rounds; ++i) {
     for (Contender& c : all) {
       for (int k = 0; k < 3; ++k) {
@@ -69,7 +69,7 @@ int main(int argc, char** argv) {
   const platform::BigBlock raw = platform::big_block(samples), picture = platform::big_block(bytes),
                            copy = platform::big_block(bytes);
   std::mt19937 random(1);
-  for (int y = 0; y < kHeight; ++y) {  // a soft scene with some noise
+  for (int y = 0; y < kHeight; ++y) {  // the scene is soft, with some noise
     for (int x = 0; x < kWidth; ++x) {
       const double v = 120 + 60 * std::sin(x * 0.01) * std::cos(y * 0.013) + (x / 64 + y / 64) % 2 * 40;
       raw[static_cast<size_t>(y) * kWidth + static_cast<size_t>(x)] = static_cast<uint8_t>(v + random() % 8);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr IspMatrix kIdentity{1, 0, 0, 0, 1, 0, 0, 0, 1};
 
-// A failed write is tried again with the next frame.
+// Writes a value to the device if it has changed. A failed write is tried again with the next frame.
 template <class T, class Write>
 bool update(std::optional<T>& sent, const T& wanted, Write write) {
   if (sent == wanted) return true;
@@ -55,7 +55,8 @@ IspBins histogram_of(std::span<const uint32_t> counts, const PictureRect& frame)
   for (size_t c = 0; c < 4; ++c) {
     for (size_t i = 0; i < 256; ++i) {
       const auto bin = counts.subspan(c * entries + i * per_bin, per_bin);
-      bins[(c + 1) % 4][i] = static_cast<float>(std::accumulate(bin.begin(), bin.end(), 0u)) / pixels;  // luma first
+      // Luma comes first.
+      bins[(c + 1) % 4][i] = static_cast<float>(std::accumulate(bin.begin(), bin.end(), 0u)) / pixels;
     }
   }
   return bins;
@@ -65,8 +66,8 @@ bool contains(const PictureRect& outer, const PictureRect& r) {
   return r.left >= outer.left && r.top >= outer.top && r.right <= outer.right && r.bottom <= outer.bottom;
 }
 
-// One-push measurements that the device can't make: black, and white where the camera has applied the gains already
-// and sends its own sums.
+// Makes the one-push measurements that the device can't make: black, and white where the camera has applied the gains
+// already and sends its own sums.
 void measure_here(IspPipeline& p, const IspRaw& raw, const PictureRect& rect) {
   bool black, white;
   IspGeometry g{rect.width(), rect.height(), &rect, 1};
@@ -124,7 +125,7 @@ bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* regi
       static_cast<size_t>(rect.width()) * static_cast<size_t>(rect.height()) * (p->params.wide ? 2 : 1);
   if (raw.samples.size() < bytes) return false;
 
-  platform::Lock frames(p->render_lock);  // so no buffer is being drawn
+  platform::Lock frames(p->render_lock);  // no buffer is being drawn while this lock is held
   if (!p->ocl) return false;
   const IspRendering rendering(*p);
   measure_here(*p, raw, rect);

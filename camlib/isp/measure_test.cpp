@@ -1,4 +1,4 @@
-// What the pipeline measures on raw frames: exposure and balances.
+// Tests what the pipeline measures on raw frames: exposure and balances.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -27,7 +27,7 @@ IspParams small() {
   return p;
 }
 
-// A frame whose colours have these values.
+// Returns a frame whose colours have these values.
 std::vector<uint8_t> mosaic(int phase, uint8_t red, uint8_t green, uint8_t blue) {
   std::vector<uint8_t> raw;
   for (int y = 0; y < kSize; ++y) {
@@ -41,7 +41,8 @@ std::vector<uint8_t> mosaic(int phase, uint8_t red, uint8_t green, uint8_t blue)
 
 TEST(Exposure, SettlesOnAScene) {
   const struct {
-    uint32_t start, per_level, longest;  // microseconds, for one level of brightness at the lowest gain
+    // In microseconds; per_level is the time for one level of brightness at the lowest gain.
+    uint32_t start, per_level, longest;
     int most_frames;
     uint16_t gain = 100;
     uint32_t limit = 0;
@@ -78,9 +79,10 @@ TEST(Exposure, SettlesOnAScene) {
 // the picture must stand still, though a sensor that can only double its gain doesn't meet every target.
 TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
   const struct {
-    double light, swing;  // levels for a millisecond at the lowest gain, and the part by which they change
-    size_t delay;         // frames until a change shows
-    int most_off;         // of 200
+    // Light is in levels for a millisecond at the lowest gain, and swing is the part by which they change.
+    double light, swing;
+    size_t delay;  // number of frames until a change shows
+    int most_off;  // levels by which the brightness may be off the target of 200
   } cases[] = {{10, 0.2, 1, 50}, {10, 0.2, 3, 50}, {10, 0, 4, 4}, {0.5, 0, 1, 60}, {0.4, 0, 3, 60}, {0.7, 0, 3, 60}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.light << ", " << c.delay);
@@ -115,7 +117,7 @@ TEST(Exposure, Steps) {
   };
   isp_put_auto_expo_enable(p.get(), false);
   EXPECT_FALSE(step(40));
-  isp_put_auto_expo_enable(p.get(), true);  // the next frame counts
+  isp_put_auto_expo_enable(p.get(), true);  // makes the next frame count
   EXPECT_FALSE(step(124));
 
   // Black levels of 60 are taken off sums of 4 samples: the picture has 120.
@@ -125,15 +127,15 @@ TEST(Exposure, Steps) {
   isp_put_black_levels(p.get(), {});
 
   isp_put_auto_expo_enable(p.get(), true);
-  EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // by ratio
-  EXPECT_FALSE(step(40));                          // may still show the old values
+  EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // the time follows from the ratio
+  EXPECT_FALSE(step(40));                          // this frame may still show the old values
   EXPECT_FALSE(step(40));
   EXPECT_EQ(step(240), (IspExposure{15000, 100}));
   isp_put_expo_time(p.get(), 20000);
   for (int i = 0; i < 2; ++i) EXPECT_FALSE(step(251));
-  EXPECT_EQ(step(251), (IspExposure{5000, 100}));  // overexposed: nobody knows by how much
+  EXPECT_EQ(step(251), (IspExposure{5000, 100}));  // the frame is overexposed, and nobody knows by how much
 
-  // Dark at the longest time: gain next, unless it is locked.
+  // At the longest time a dark picture gets more gain, unless the gain is locked.
   isp_put_auto_expo_limits(p.get(), 20000, 0);
   isp_put_expo_time(p.get(), 20000);
   isp_put_auto_expo_enable(p.get(), true);
@@ -157,7 +159,7 @@ TEST(Exposure, Steps) {
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(step(120));
 
-  // A region that doesn't hold the whole rectangle.
+  // This region doesn't hold the whole rectangle.
   const std::vector<uint8_t> raw(100, 30);
   const PictureRect region{0, 0, 10, 10};
   isp_put_auto_expo_enable(p.get(), true);
@@ -167,8 +169,8 @@ TEST(Exposure, Steps) {
 
 TEST(Brightness, Measures) {
   std::vector<uint8_t> raw(100, 10);
-  for (size_t i = 9; i < 100; i += 10) raw[i] = 255;  // last column
-  std::fill_n(raw.begin(), 10, uint8_t{255});         // raw row 0 is the bottom row
+  for (size_t i = 9; i < 100; i += 10) raw[i] = 255;  // fills the last column
+  std::fill_n(raw.begin(), 10, uint8_t{255});         // fills raw row 0, which is the bottom row
   EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, false, 8, raw.data(), {}), 10);
   EXPECT_EQ(average_intensity(10, 10, {3, 3, 4, 4}, false, 8, raw.data(), {}), 10);
   EXPECT_EQ(average_intensity(10, 10, {3, 3, 3, 9}, false, 8, raw.data(), {}), -1);
@@ -176,9 +178,9 @@ TEST(Brightness, Measures) {
   const std::vector<uint16_t> wide(100, 4095);
   const auto* bytes = reinterpret_cast<const uint8_t*>(wide.data());
   EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, true, 12, bytes, {}), 255);
-  // The camera's sums stand for the pixels; too few bytes don't.
+  // The camera's sums are used in place of the pixels, but not if there are too few bytes.
   std::vector<uint8_t> sums(24);
-  sums[9] = 81 * 16 * 100 >> 8 & 0xFF;  // green
+  sums[9] = 81 * 16 * 100 >> 8 & 0xFF;  // a byte of the green sum
   sums[10] = 81 * 16 * 100 >> 16;
   EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, true, 12, bytes, sums), 58);
   EXPECT_EQ(average_intensity(10, 10, {0, 0, 10, 10}, true, 12, bytes, {sums.data(), 23}), 255);
@@ -196,7 +198,7 @@ TEST(Balance, White) {
   isp_process_frame(p.get(), {raw, {}}, picture);
   EXPECT_EQ(heard.gains, (std::array{0, -64, -96}));
   EXPECT_EQ(heard.calls, 1);
-  for (int c = 0; c < 3; ++c) EXPECT_NEAR(picture[kSize * kSize / 2 * 3 + c], 200, 1);  // grey, already in this frame
+  for (int c = 0; c < 3; ++c) EXPECT_NEAR(picture[kSize * kSize / 2 * 3 + c], 200, 1);  // this frame is grey already
   isp_process_frame(p.get(), {raw, {}}, picture);
   EXPECT_EQ(heard.calls, 1);
 
@@ -220,15 +222,20 @@ TEST(Balance, White) {
 TEST(Balance, WhiteStaysAsItWasInAnOverexposedFrame) {
   const std::array<int32_t, 3> before{0, -64, -96};
   const struct {
-    std::array<uint8_t, 3> colours;  // red, green, blue
-    int rows;                        // that have them; the others are grey
+    std::array<uint8_t, 3> colours;  // red, green and blue
+    int rows;                        // number of rows that have these colours; the others are grey
     int64_t measured;                // the mean that a camera with colours of its own sends, or 0 for other cameras
     bool told;
   } cases[] = {
-      {{255, 200, 150}, kSize, 0, true},   {{128, 255, 255}, kSize, 0, true},    {{255, 255, 255}, 2, 0, false},
-      {{250, 250, 250}, kSize, 0, false},  {{253, 253, 253}, kSize, 230, false},  // lifted by the camera's tone
-      {{255, 255, 100}, kSize, 90, false},  // red and green are amplified by its gains
-      {{255, 255, 255}, kSize, 90, true},  {{220, 220, 220}, kSize, 255, true},
+      {{255, 200, 150}, kSize, 0, true},
+      {{128, 255, 255}, kSize, 0, true},
+      {{255, 255, 255}, 2, 0, false},
+      // The camera's tone has lifted these samples.
+      {{250, 250, 250}, kSize, 0, false},
+      {{253, 253, 253}, kSize, 230, false},
+      {{255, 255, 100}, kSize, 90, false},  // the camera's gains have amplified red and green
+      {{255, 255, 255}, kSize, 90, true},
+      {{220, 220, 220}, kSize, 255, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::PrintToString(c.colours));
@@ -264,7 +271,7 @@ TEST(Balance, Black) {
   EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{7, 3, 9}));
   EXPECT_EQ(picture, std::vector<uint8_t>(picture.size()));
 
-  // Measured where 16 samples are added up, they are right for a still, which isn't binned.
+  // Black levels that were measured where 16 samples are added up are right for a still, which isn't binned.
   isp_start_black_balance(p.get());
   isp_process_frame(p.get(), {mosaic(0, 120, 50, 150), {}}, picture, nullptr, 1, 16);
   EXPECT_EQ(heard.black, (std::array<uint16_t, 3>{120, 50, 150}));
@@ -276,7 +283,7 @@ TEST(Balance, Black) {
     EXPECT_EQ(isp_black_levels(p.get(), added), put);
   }
 
-  // A camera that processes colour itself leaves them to the pipeline.
+  // A camera that processes colour itself leaves black levels to the pipeline.
   params.camera_color = true;
   const auto own = isp_create(params, &heard);
   isp_start_black_balance(own.get());

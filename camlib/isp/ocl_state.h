@@ -1,4 +1,4 @@
-// State of a pipeline that draws on the graphics processor. Only for the files of this folder.
+// The state of a pipeline that draws on the graphics processor. Only the files of this folder include this header.
 #pragma once
 #include <array>
 #include <memory>
@@ -17,13 +17,13 @@ struct IspOcl {
     PictureRect rect;
     Taken taken;
   };
-  std::vector<Frame> waiting;  // oldest first; under the pipeline's lock
+  std::vector<Frame> waiting;  // has the oldest frame first, and is used under the pipeline's lock
 
-  // Settings that the tables on the device were made from; nothing: they are still to be sent.
+  // These are the settings from which the tables on the device were made, or nothing while a table has yet to be sent.
   std::optional<IspTable> linear;
-  std::optional<std::array<int, 3>> tone;  // contrast, brightness, gamma
+  std::optional<std::array<int, 3>> tone;  // contrast, brightness and gamma
   std::optional<OclMatrix> matrix;
-  std::optional<std::array<std::array<uint8_t, 4>, 2>> levels;  // low, high
+  std::optional<std::array<std::array<uint8_t, 4>, 2>> levels;  // the low and the high levels
   std::optional<std::array<int64_t, 3>> gains;
-  IspTable next_linear;  // the caller's, as it was read for the frame in work
+  IspTable next_linear;  // the caller's table, as it was read for the frame in work
 };

@@ -6,7 +6,7 @@
 
 namespace {
 
-// f(element type, elements of a pixel, how many of them are colours)
+// Calls f(element type, number of a pixel's elements, number of its colours).
 template <class F>
 void with_format(IspFormat format, F&& f) {
   switch (format) {
@@ -34,7 +34,7 @@ struct Resampling {
 }  // namespace
 
 void turn_picture(IspFormat format, const uint8_t* from, int width, int height, const IspTurn& t, uint8_t* to) {
-  constexpr int kTile = 32;  // rows of the source that a quarter turn keeps in the cache
+  constexpr int kTile = 32;  // number of source rows that a quarter turn keeps in the cache
   with_format(format, [&]<class E, int Step, int Colors>() {
     const size_t pitch = isp_row_bytes(format, width);
     const int out_width = t.quarter ? height : width, out_height = t.quarter ? width : height;
@@ -89,7 +89,7 @@ void resample_to_output(IspFormat format, const uint8_t* from, int from_width, i
       for (int y = first; y < last; ++y) {
         const int source = from_height > height ? static_cast<int>(static_cast<int64_t>(y) * from_height / height)
                                                 : std::min(y / r.stretch, from_height - 1);
-        const int next = std::min(source + 1, from_height - 1);  // the last row has no next one and counts twice
+        const int next = std::min(source + 1, from_height - 1);  // the last row has no next row, and counts twice
         const bool between = from_height < height && y % r.stretch != 0;
         E* out = reinterpret_cast<E*>(to + out_pitch * static_cast<size_t>(y));
         for (int x = 0; x < width; ++x, out += Step) {

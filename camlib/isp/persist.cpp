@@ -15,7 +15,7 @@ struct Value {
   int64_t standard, low, high;
   int64_t (*get)(const IspState&);
   void (*set)(IspState&, int64_t);
-  bool is_signed = true;  // the stored number
+  bool is_signed = true;  // whether the stored number has a sign
 };
 
 template <auto Member>
@@ -124,7 +124,7 @@ PictureRect isp_rect_from_units(const UnitRect& r, int width, int height) {
   return out;
 }
 
-// Before anybody else knows the pipeline.
+// Is called before anybody else knows the pipeline.
 void isp_load_settings(IspPipeline& p) {
   const platform::SettingsKey key(p.params.key);
   for (const Value& v : kept_values(p.params, p.state)) {

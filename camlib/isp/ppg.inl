@@ -1,4 +1,4 @@
-// Patterned pixel grouping, part of row_ops.inl.
+// The loops of patterned pixel grouping, which are part of row_ops.inl.
 
 template <class S>
 struct Quotient {
@@ -34,7 +34,7 @@ void ppg_greens(const S* const raw[5], int width, int green, int max, S* out) {
   }
 }
 
-// The colour between k1 and k3 follows the greens l1, l2, l3 where they rise or fall.
+// Returns the colour between k1 and k3, which follows the greens l1, l2 and l3 where they rise or fall.
 template <class S>
 INLINE Vec<int32_t> hue_transit(Vec<int32_t> l1, Vec<int32_t> l2, Vec<int32_t> l3, Vec<int32_t> k1, Vec<int32_t> k3,
                                 int max) {

@@ -9,23 +9,24 @@
 
 struct IspState;
 
-// The geometry of one frame.
+// Where a frame and its picture lie.
 struct IspFrame {
-  int width = 0, height = 0;            // of the raw frame
-  int out_width = 0, out_height = 0;    // of the picture, before it is turned
-  int full_width = 0, full_height = 0;  // what vignetting counts from
+  int width = 0, height = 0;            // size of the raw frame
+  int out_width = 0, out_height = 0;    // size of the picture, before it is turned
+  int full_width = 0, full_height = 0;  // the size from whose middle vignetting counts
   int binning = 1, phase = 0;
-  int added = 1;  // samples whose sum each one is
+  int added = 1;  // number of samples whose sum each sample is
   IspMethod method = IspMethod::Bilinear;
-  PictureRect region{};  // in pixels of the raw frame; empty: all of it
+  PictureRect region{};  // in pixels of the raw frame; an empty region stands for all of it
   bool still = false;
-  bool deep = false;  // the picture has IspFormat::Rgb48
+  bool deep = false;  // makes the picture IspFormat::Rgb48
 };
 
 class IspRenderer {
  public:
   virtual ~IspRenderer() = default;
-  // One frame at a time. False: nothing written.
+  // Renders one frame at a time. Returns false if nothing was written.
   virtual bool render(const IspRaw&, std::span<uint8_t> picture, const IspFrame&) = 0;
 };
-std::unique_ptr<IspRenderer> make_renderer(IspPipeline&);  // of bytes or 16-bit samples, as the pipeline is
+// Returns a renderer of bytes or 16-bit samples, as the pipeline needs it.
+std::unique_ptr<IspRenderer> make_renderer(IspPipeline&);

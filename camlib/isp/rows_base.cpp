@@ -1,4 +1,4 @@
-// For every x86-64 processor.
+// The loops for every x86-64 processor.
 #include <immintrin.h>
 
 #include "camlib/isp/rows.h"

@@ -6,13 +6,13 @@
 
 namespace {
 
-constexpr double kGreatestGain = 1e9;  // finite, so that black times gain stays a number
+constexpr double kGreatestGain = 1e9;  // this gain is finite, so that its product with black stays a number
 
 int to_sample(double value, int max) {
   return value > max ? max : value > 0 ? static_cast<int>(value) : 0;
 }
 
-// Through all knots, without overshoot: cubic pieces whose slopes are limited (Fritsch and Carlson).
+// Returns a table through all knots, without overshoot: its cubic pieces have limited slopes (Fritsch and Carlson).
 IspTable smooth_table(const std::vector<std::array<double, 2>>& knots, int size) {
   const size_t n = knots.size();
   std::vector<double> step(n - 1), slope(n);
@@ -43,7 +43,7 @@ IspTable smooth_table(const std::vector<std::array<double, 2>>& knots, int size)
   return table;
 }
 
-// The curve at 8 bits; deeper ones are the same but for three points of their own.
+// The curve at 8 bits. Deeper curves are the same but for three points of their own.
 constexpr int kCurve8[][2] = {{0, 0},    {1, 0},    {2, 1},     {4, 3},     {8, 10},    {16, 27},   {32, 60},
                               {64, 115}, {96, 159}, {128, 194}, {160, 220}, {192, 239}, {224, 250}, {255, 255}};
 struct CurvePoints {
@@ -163,7 +163,7 @@ std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& col
     for (size_t column = 0; column < 3; ++column) {
       double sum = 0;
       for (size_t k = 0; k < 3; ++k) sum += hs[row * 3 + k] * color[k * 3 + column];
-      // A caller's matrix may hold anything.
+      // A caller's matrix may hold any numbers, and even NaN.
       out[row * 3 + column] = std::isnan(sum) ? 0 : static_cast<int32_t>(std::clamp(sum, -64.0, 64.0) * 16384);
     }
   }

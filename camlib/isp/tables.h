@@ -5,29 +5,29 @@
 #include <cstdint>
 #include <vector>
 
-using IspTable = std::vector<uint16_t>;   // empty: leaves everything as it is
-using IspMatrix = std::array<double, 9>;  // rows are output red, green, blue
+using IspTable = std::vector<uint16_t>;   // an empty table leaves everything as it is
+using IspMatrix = std::array<double, 9>;  // its rows give output red, green and blue
 
-// first, then second; either may be empty.
+// Returns a table that applies first, then second; either may be empty.
 IspTable join_tables(const IspTable& first, const IspTable& second);
 
 // ---- Raw samples
 
 struct WbGains {
-  std::array<int64_t, 3> gains;  // red, green, blue: the camera's own times the user's
+  std::array<int64_t, 3> gains;  // for red, green and blue: the camera's own gains times the user's
   bool active() const { return gains[0] != gains[1] || gains[1] != gains[2]; }
   int64_t smallest() const;
-  std::array<uint16_t, 3> for_camera() const;  // 256: unchanged
+  std::array<uint16_t, 3> for_camera() const;  // a gain of 256 changes nothing
 };
-IspTable wb_table(int depth, const WbGains&, int channel);  // the weakest channel is never amplified
+IspTable wb_table(int depth, const WbGains&, int channel);  // never amplifies the weakest channel
 IspTable black_table(int depth, int level);
 
 // ---- Tone
 
 IspTable tone_table(int depth, int contrast, int brightness, int gamma);
-IspTable level_table(int depth, int low, int high);  // low < high
-const IspTable& default_curve(int depth);            // 8, 10, 12, 14, else 16
-// A caller's table of 2^depth entries, which are limited to the depth.
+IspTable level_table(int depth, int low, int high);  // low must be below high
+const IspTable& default_curve(int depth);            // depth is 8, 10, 12 or 14; any other counts as 16
+// Returns a caller's table of 2^depth entries, which are limited to the depth.
 template <class T>
 void read_table(const T* table, int depth, IspTable& to) {
   const int max = (1 << depth) - 1;
@@ -39,16 +39,17 @@ void read_table(const T* table, int depth, IspTable& to) {
 
 bool neutral_hs(int hue, int saturation);
 IspMatrix hs_matrix(int hue, int saturation);
-// Hue and saturation after the colour matrix, in 1/16384.
+// Returns the matrix for hue and saturation after the colour matrix, in 1/16384.
 std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& color);
 
 // ---- Vignetting
 
-// One gain for each radius in pixels, up to the corner.
+// Returns one gain for each radius in pixels, up to the corner.
 std::vector<double> vignet_gains(int width, int height, double amount, double mid_point);
 
 // ---- Colour temperature
 
-std::array<double, 3> color_temp_to_rgb(double kelvin);                // relative linear red, green, blue
-std::array<int32_t, 3> temp_tint_to_gains(int temperature, int tint);  // 256: unchanged
-bool gains_to_temp_tint(const std::array<int32_t, 3>& gains, int* temperature, int* tint);  // false: out of range
+std::array<double, 3> color_temp_to_rgb(double kelvin);  // returns relative linear values of red, green and blue
+std::array<int32_t, 3> temp_tint_to_gains(int temperature, int tint);  // a gain of 256 changes nothing
+// Returns false if the gains are out of range.
+bool gains_to_temp_tint(const std::array<int32_t, 3>& gains, int* temperature, int* tint);

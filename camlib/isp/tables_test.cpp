@@ -84,7 +84,7 @@ TEST(Tables, VignettingReachesTheCorner) {
 
 TEST(Tables, WhiteBalance) {
   const WbGains wb{{300, 256, 512}};
-  EXPECT_TRUE(wb_table(8, wb, 1).empty());  // the weakest channel stays
+  EXPECT_TRUE(wb_table(8, wb, 1).empty());  // the weakest channel stays as it is
   EXPECT_EQ(wb_table(8, wb, 0)[100], 117);
   EXPECT_EQ(wb_table(8, wb, 2)[200], 255);
   EXPECT_EQ(wb.for_camera(), (std::array<uint16_t, 3>{300, 256, 512}));

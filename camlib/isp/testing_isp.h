@@ -1,5 +1,5 @@
 // The pipeline in its slow, obvious form: pixel by pixel, one stage after the other over the whole frame. The tests
-// hold the fast one to it, byte for byte.
+// compare the fast one with it, byte for byte.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -14,7 +14,7 @@ namespace reference {
 
 struct Image {
   int width = 0, height = 0;
-  std::vector<std::array<int, 3>> pixels;  // blue, green, red
+  std::vector<std::array<int, 3>> pixels;  // has blue, green and red
   Image(int w, int h) : width(w), height(h), pixels(static_cast<size_t>(w) * static_cast<size_t>(h)) {}
   std::array<int, 3>& at(int x, int y) {
     return pixels[static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x)];
@@ -87,7 +87,7 @@ inline void demosaic_vng(const Mosaic& m, Image& out) {
         int& g = gradient[d];
         g = full(i, j, -i, -j) + full(2 * i, 2 * j, 0, 0);
         if (i == 0 || j == 0) {
-          const int u = j, v = i;  // to the side
+          const int u = j, v = i;  // steps to the side
           g += half(i + u, j + v, -i + u, -j + v) + half(i - u, j - v, -i - u, -j - v);
           g += half(2 * i + u, 2 * j + v, u, v) + half(2 * i - u, 2 * j - v, -u, -v);
         } else if (c != 1) {
@@ -168,7 +168,7 @@ inline void demosaic_ppg(const Mosaic& m, Image& out) {
     if (c == 1) return;
     const size_t o = 2 - c;
     const int g = out.at(x, y)[1], center = m.at(x, y);
-    const auto difference = [&](int i) {  // along the diagonal through (i, -1) and (-i, 1)
+    const auto difference = [&](int i) {  // returns the difference along the diagonal through (i, -1) and (-i, 1)
       const auto &a = out.at(x + i, y - 1), &b = out.at(x - i, y + 1);
       return std::abs(center - m.at(x - 2 * i, y + 2)) + std::abs(m.at(x + 2 * i, y - 2) - center) +
              std::abs(g - b[1]) + std::abs(a[1] - g) + std::abs(a[o] - b[o]);
@@ -245,7 +245,8 @@ inline void demosaic_ahd(const Mosaic& m, Image& out) {
     }
     out.at(x, y) = candidates[sum[0] > sum[1] ? 0 : 1].at(x, y);
   });
-  each([&](int x, int y, size_t) {  // in place: neighbours above and to the left are refined already
+  // Pixels are refined in place, so neighbours above and to the left are refined already.
+  each([&](int x, int y, size_t) {
     auto& p = out.at(x, y);
     constexpr std::array<std::array<int, 2>, 8> around{
         {{0, -1}, {-1, 0}, {1, 0}, {0, 1}, {-1, -1}, {1, -1}, {-1, 1}, {1, 1}}};
@@ -269,15 +270,15 @@ inline void demosaic(const Mosaic& m, int method, Image& out) {
   methods[method >= 1 && method <= 3 ? static_cast<size_t>(method) : 0](m, out);
 }
 
-// Settings of a frame. The pipeline under test gets the same through its setters.
+// The settings of a frame. The pipeline under test gets the same through its setters.
 struct Scene {
   IspParams params;
   IspSettings look;
-  std::array<uint16_t, 3> black{};                                         // red, green, blue
-  std::array<int32_t, 3> init_gains{256, 256, 256}, gains{256, 256, 256};  // gains: those of temperature and tint
+  std::array<uint16_t, 3> black{};                                         // levels of red, green and blue
+  std::array<int32_t, 3> init_gains{256, 256, 256}, gains{256, 256, 256};  // gains follow from temperature and tint
   IspMatrix matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
   bool user_matrix = false;
-  std::vector<uint16_t> linear, curve;  // empty: none
+  std::vector<uint16_t> linear, curve;  // an empty table changes nothing
   int method = 0, phase = 0, binning = 1;
   PictureRect region{};
   PictureRect inverted{};  // in raw pixels of the full frame
@@ -285,7 +286,7 @@ struct Scene {
 
 struct Result {
   std::vector<uint8_t> picture;
-  std::array<std::vector<uint32_t>, 4> bins;  // luma, red, green, blue
+  std::array<std::vector<uint32_t>, 4> bins;  // has luma, red, green and blue
   std::vector<uint32_t> raw_bins;
 };
 
@@ -296,7 +297,8 @@ inline int grey(const std::array<int, 3>& p) {
   return p[0] == p[1] && p[1] == p[2] ? p[0] : luma(p);
 }
 
-// raw: the samples as sent, width x height of them. picture: the buffer as it was before.
+// Renders a frame. raw has the samples as they were sent, width x height of them. picture is the buffer as it was
+// before.
 inline Result render(const Scene& s, const std::vector<int>& raw, int width, int height, std::vector<uint8_t> picture) {
   const IspParams& p = s.params;
   const int depth = p.wide ? p.raw_depth : 8, max = (1 << depth) - 1;
@@ -391,7 +393,7 @@ inline Result render(const Scene& s, const std::vector<int>& raw, int width, int
     }
   }
 
-  // Mirror, negative, turn; then into rows of the format.
+  // The picture is mirrored, made negative and turned, and then written into rows of the format.
   const bool bytes = p.format != IspFormat::Rgb48 && p.format != IspFormat::Grey16;
   const int turn = s.look.options & kIspRotate90    ? 90
                    : s.look.options & kIspRotate180 ? 180

@@ -24,7 +24,7 @@ inline constexpr ToneCurve kTone0M3 =
     tone_curve({{0, 0}, {12, 0}, {32, 18}, {64, 55}, {128, 121}, {192, 189}, {224, 224}, {255, 255}});
 inline constexpr ToneCurve kTone1M3 =
     tone_curve({{0, 0}, {9, 5}, {32, 30}, {64, 64}, {128, 127}, {192, 188}, {224, 224}, {255, 255}});
-inline constexpr ToneCurve kTone3M1 =  // 1.9 MP too
+inline constexpr ToneCurve kTone3M1 =  // also serves the sensor of 1.9 megapixels
     tone_curve({{0, 0},
                 {1, 0},
                 {2, 1},
@@ -38,7 +38,7 @@ inline constexpr ToneCurve kTone3M1 =  // 1.9 MP too
                 {192, 192},
                 {224, 224},
                 {255, 255}});
-inline constexpr ToneCurve kTone5M0 =  // 4.9 MP too
+inline constexpr ToneCurve kTone5M0 =  // also serves the sensor of 4.9 megapixels
     tone_curve({{0, 0},
                 {1, 0},
                 {2, 1},
@@ -52,7 +52,7 @@ inline constexpr ToneCurve kTone5M0 =  // 4.9 MP too
                 {192, 190},
                 {224, 224},
                 {255, 255}});
-inline constexpr ToneCurve kTone8M0 =  // 8 to 9.8 MP
+inline constexpr ToneCurve kTone8M0 =  // serves the sensors of 8 to 9.8 megapixels
     tone_curve({{0, 0},
                 {2, 0},
                 {4, 1},
@@ -67,4 +67,4 @@ inline constexpr ToneCurve kTone8M0 =  // 8 to 9.8 MP
                 {255, 255}});
 inline constexpr ToneCurve kTone13M5 =
     tone_curve({{0, 0}, {8, 0}, {10, 1}, {16, 3}, {32, 18}, {64, 54}, {128, 120}, {192, 187}, {224, 224}, {255, 255}});
-inline constexpr ToneCurve kToneCcd = tone_curve({{0, 0}, {11, 0}, {255, 255}});  // at USB2 ports
+inline constexpr ToneCurve kToneCcd = tone_curve({{0, 0}, {11, 0}, {255, 255}});  // serves CCD cameras at USB2 ports

@@ -1,5 +1,5 @@
-// The kernel on a real runtime, which needs no graphics processor: alone, against the processor's pipeline, and in a
-// camera's stream.
+// Tests the kernel on a real runtime, which needs no graphics processor: alone, against the processor's pipeline, and
+// in a camera's stream.
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -10,7 +10,7 @@
 #include "camlib/core/testing_core.h"
 #include "camlib/isp/isp_ocl.h"
 
-// The runtime's compiler leaks.
+// The compiler of the OpenCL runtime leaks memory.
 extern "C" const char* __lsan_default_suppressions() {
   return "leak:libpocl\nleak:libLLVM\nleak:libclang-cpp\n";
 }
@@ -49,7 +49,7 @@ struct Texture {
   const ZentrixSharedTexture shared{&kProcessor, &record};
 };
 
-// ---- Against the processor
+// ---- Comparison with the processor's pipeline
 
 constexpr int kWidth = 48, kHeight = 32;
 
@@ -81,7 +81,7 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
   std::vector<uint16_t> linear(65536);
   for (uint16_t& v : linear) v = uint16_t(random());
   const std::array<uint8_t, 4> none{}, all{255, 255, 255, 255};
-  // One after the other: each table must follow a change, and go back.
+  // The steps follow one after the other: each table must follow a change, and go back.
   const std::pair<const char*, std::function<void(IspPipeline*)>> steps[] = {
       {"plain", [](IspPipeline*) {}},
       {"gains",
@@ -113,8 +113,9 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
     Pipeline processor(depth, phase), device(depth, phase);
     ASSERT_TRUE(device.open());
     std::vector<uint16_t> samples(kWidth * kHeight);
-    for (uint16_t& v : samples) v = uint16_t(depth == 12 ? random() % 4200 : random());  // some beyond white
-    std::fill_n(samples.begin(), kWidth * 4, uint16_t{0x0707});                          // grey
+    // Some samples lie beyond white.
+    for (uint16_t& v : samples) v = uint16_t(depth == 12 ? random() % 4200 : random());
+    std::fill_n(samples.begin(), kWidth * 4, uint16_t{0x0707});  // these samples are grey
     const IspRaw raw{{reinterpret_cast<uint8_t*>(samples.data()), samples.size() * 2}, {}};
     for (const auto& [name, step] : steps) {
       for (const PictureRect* region : {static_cast<const PictureRect*>(nullptr), &part}) {
@@ -141,9 +142,9 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
 TEST_F(Kernel, OnePushWhiteBalanceGivesNeutralGrey) {
   Pipeline device(8, 0);
   ASSERT_TRUE(device.open());
-  isp_put_wb_gain(device.p, {60, 0, -60});  // what was set before does not count
+  isp_put_wb_gain(device.p, {60, 0, -60});  // earlier gains do not count
   isp_put_rect(device.p, IspArea::WhiteBalance, {10, 12, 20, 16});
-  const PictureRect region{6, 10, 24, 26};  // its upper half is grey in a yellow light
+  const PictureRect region{6, 10, 24, 26};  // the upper half of this region is grey in a yellow light
   std::vector<uint8_t> samples;
   for (size_t y = 0; y < 16; y++)
     for (size_t x = 0; x < 18; x++)
@@ -186,7 +187,7 @@ TEST_F(Kernel, SumsCarryOnADeviceWithAtomicsOf32Bits) {
   EXPECT_THAT(device->sums().white, testing::Each(uint64_t{65535} * 320 * 240));
 }
 
-// ---- In a stream
+// ---- The kernel in a camera's stream
 
 HRESULT start(OpenCameraForTest& c, const ZentrixSharedTexture& texture) {
   return Zentrix_StartOclWithSharedTexture(c.camera, &texture, OpenCameraForTest::on_event, &c);
@@ -201,7 +202,7 @@ bool draws(OpenCameraForTest& c, Texture& texture) {
 TEST_F(Kernel, ACameraStreamsIntoTheTexture) {
   Texture texture(1024, 768), other(1024, 768);
   OpenCameraForTest c(u"Usb2CmosF3M1");
-  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);  // which the texture does not show
+  ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);  // the texture does not show binning
   ASSERT_EQ(start(c, texture.shared), S_OK);
   EXPECT_TRUE(c.camera->get_OclActive());
   EXPECT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE, 10)) << "frames come though none is drawn";

@@ -1,6 +1,6 @@
-// How many pictures are counted wrong where their noise is strong or their light uneven. Each shows discs of known
-// place and area. A count is right if its number of objects is within a twentieth, and nine of ten discs are found
-// singly with an area within a tenth.
+// Measures how many pictures are counted wrong where their noise is strong or their light uneven. Each picture shows
+// discs of known place and area. A count is right if its number of objects is within a twentieth, and nine of ten discs
+// are found singly with an area within a tenth.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -12,7 +12,7 @@
 
 namespace {
 
-using Light = double (*)(double x, double y);  // x, y: -1 to 1; returns 0 to 1
+using Light = double (*)(double x, double y);  // x and y are -1 to 1, and the result is 0 to 1
 
 struct Scene {
   int radius = 15, discs = 100;
@@ -20,7 +20,8 @@ struct Scene {
   double noise = 2;  // the standard deviation, in levels
   double fall = 0;   // the part of the light that is lost where `light` returns 1
   Light light = [](double, double) { return 0.; };
-  bool colour_camera = false;  // whose pixels share their noise with their neighbours
+  // Whether the pixels share their noise with their neighbours, as in images of colour cameras.
+  bool colour_camera = false;
 };
 
 bool counted_right(const Scene& s, CountMode mode) {
@@ -29,7 +30,8 @@ bool counted_right(const Scene& s, CountMode mode) {
   const int pitch = s.radius * 5 / 2 + 2, across = picture.cols / pitch, down = picture.rows / pitch;
   for (int i = 0; i < s.discs; ++i) {
     const int place = i * across * down / s.discs, x = place % across, y = place / across;
-    const bool touches = mode == CountMode::Watershed && x && i % 2;  // the disc before it, if that is a neighbour
+    // Whether the disc touches the disc before it, if that is a neighbour.
+    const bool touches = mode == CountMode::Watershed && x && i % 2;
     centres.emplace_back(x * pitch + pitch / 2 - (touches ? pitch / 4 : 0), y * pitch + pitch / 2);
     cv::circle(picture, centres.back(), s.radius, cv::Scalar(200 - s.contrast), cv::FILLED);
   }
