@@ -97,8 +97,8 @@ TEST(Edf, FusesToTheBitWithAnyNumberOfThreadsAndFromFiles) {
     uint32_t checksum;
     std::vector<int> first, middle;
   } const rows[] = {
-      {Sharpest, 100, 100, 100, 0x2d8b6653, {3, 57, 107}, {230, 21, 69}},
-      {Sharpest, 107, 125, 93, 0x602aca31, {0, 33, 98}, {255, 0, 51}},
+      {Sharpest, 100, 100, 100, 0x384da0c9, {3, 57, 107}, {225, 21, 70}},
+      {Sharpest, 107, 125, 93, 0xd0ee6a9f, {0, 33, 98}, {254, 0, 53}},
       {Weighted, 100, 100, 100, 0x64de28fe, {0, 52, 104}, {222, 16, 68}},
       {Weighted, 107, 125, 93, 0x27b9a2a2, {0, 29, 95}, {251, 0, 51}},
   };
@@ -131,6 +131,39 @@ TEST(Edf, FlatImagesKeepTheirValueButForTheGains) {
       ASSERT_EQ(result.code, kEdfDone);
       EXPECT_EQ(checksum(result.image), checksum(flat(100, 100, expected))) << value << " by method " << int(method);
     }
+}
+
+// Image i shows a weak pattern in the i-th part of the picture, and noise as strong as the pattern everywhere.
+TEST(Edf, KeepsWeakDetailWithoutMoreNoise) {
+  constexpr int kImages = 8, kSide = 320, kStrength = 4;
+  const auto pattern = [](int x, int y) { return kStrength * std::sin(x / 1.5) * std::sin(y / 1.5); };
+  std::mt19937 random(5);
+  std::vector<PackedDib> images;
+  for (int i = 0; i < kImages; ++i) {
+    PackedDib image = flat(kSide, kSide, 0);
+    for (int y = 0; y < kSide; ++y)
+      for (int k = 0; k < 3 * kSide; ++k) {
+        const double noise = static_cast<double>(random() % 8 + random() % 8) - 7;
+        const double seen = k / 3 * kImages / kSide == i ? pattern(k / 3, y) : 0;
+        image.edit().row(y)[k] = static_cast<uint8_t>(std::lround(128 + seen + noise));
+      }
+    images.push_back(image);
+  }
+  const auto measure = [&](const PackedDib& image, int first, int last) {
+    double along = 0, all = 0, rest = 0;
+    for (int y = 0; y < kSide; ++y)
+      for (int x = first; x < last; ++x) {
+        const double p = pattern(x, y), v = pixel(image, x, y)[1] - 128;
+        along += v * p;
+        all += p * p;
+        rest += (v - p) * (v - p);
+      }
+    return std::pair(along / all, std::sqrt(rest / kSide / (last - first)));
+  };
+  const EdfResult result = fuse(images, {Sharpest, None, {100, 100, 100}});
+  const auto [strength, noise] = measure(result.image, 0, kSide);
+  EXPECT_GE(strength, 0.7);
+  EXPECT_LE(noise, measure(images[0], 0, kSide / kImages).second);
 }
 
 // With 130 and more images, weighted sums leave 32 bits.

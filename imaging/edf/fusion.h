@@ -52,6 +52,7 @@ class EdfSelection : public EdfFusion {
     EdfBuffer<uint16_t> focus, pair[3];
     EdfBuffer<int16_t> detail[3];
   };
+  void pass_fine(const EdfPyramid& image, int number, int level);
   static size_t index(int level) { return static_cast<size_t>(level); }
   template <class T>
   T* row(const EdfBuffer<T>& plane, int level, int y) const {
