@@ -1,4 +1,4 @@
-// Aligns the images of a focus stack: each with its neighbour, and from that all with the last one.
+// Aligns the images of a focus stack: each with its neighbours, and from that all with one of them.
 #pragma once
 #include <functional>
 #include <memory>
@@ -12,8 +12,8 @@ class EdfAligner {
   EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
   ~EdfAligner();
   void add(const EdfFrame& frame);  // the images in their order
-  // One for each image; the last one is the reference.
-  std::vector<EdfPlace> places() const;
+  // Returns for each image how it lies against the reference, the number of one of them.
+  std::vector<EdfPlace> places(size_t reference) const;
 
  private:
   struct State;

@@ -43,7 +43,7 @@ class Frames {
       last_ = image;
       stack.progress(20, 30, i + 1, stack.count());
     });
-    places_ = aligner.places();
+    places_ = aligner.places(places_.size() - 1);
     start_ = 30;
   }
 

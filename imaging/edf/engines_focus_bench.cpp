@@ -1,0 +1,255 @@
+// How well focus stacking does over the range of usual stacks: made objects, whose sharp picture is known, as a camera
+// sees them that focuses plane by plane and meanwhile drifts, grows or turns. Prints shares of wrong results.
+#include <cstdio>
+#include <numbers>
+#include <opencv2/imgproc.hpp>
+
+#include "imaging/bitmap/bridge.h"
+#include "imaging/edf/align.h"
+#include "imaging/edf/edf.h"
+#include "imaging/tools/wide_blur.h"
+#include "platform/parallel.h"
+
+namespace {
+
+constexpr int kWidth = 640, kHeight = 480, kMargin = 64, kFine = 2;  // a scene has kFine x kFine pixels for each
+const cv::Size kScene((kWidth + 2 * kMargin) * kFine, (kHeight + 2 * kMargin) * kFine);
+
+struct Scene {
+  std::vector<cv::Mat1f> blurred;  // each 1.6 times as much as the one before
+  cv::Mat1f depth;                 // 0..1
+};
+constexpr double kSharpest = 0.6, kStep = 1.6;  // pixels of blur
+
+cv::Mat1f noise(uint64_t seed, double blur) {
+  cv::RNG random(seed);
+  cv::Mat1f plane(kScene);
+  random.fill(plane, cv::RNG::NORMAL, 0, 1);
+  wide_blur(plane, 0, blur * kFine);
+  cv::Scalar mean, deviation;
+  cv::meanStdDev(plane, mean, deviation);
+  return plane / deviation[0];
+}
+
+Scene blur(const cv::Mat1f& picture, const cv::Mat1f& depth) {
+  Scene scene{{}, depth};
+  double before = 0;
+  for (double sigma = kSharpest; sigma < 24; sigma *= kStep) {
+    cv::Mat1f next = scene.blurred.empty() ? picture.clone() : scene.blurred.back().clone();
+    wide_blur(next, 0, kFine * std::sqrt(sigma * sigma - before * before));
+    scene.blurred.push_back(next);
+    before = sigma;
+  }
+  return scene;
+}
+
+Scene pollen() {
+  cv::Mat1f picture = 190 + 3 * noise(1, 60), depth(kScene, 1.f);
+  const cv::Mat1f bumps = noise(2, 2.5), spots = noise(3, 1);
+  const double radius = 190 * kFine;
+  for (int y = 0; y < kScene.height; ++y)
+    for (int x = 0; x < kScene.width; ++x) {
+      const double r = std::hypot(x - kScene.width / 2, y - kScene.height / 2) / radius;
+      if (r >= 1) continue;
+      const double up = std::sqrt(1 - r * r);
+      depth(y, x) = static_cast<float>(1 - up);
+      picture(y, x) = static_cast<float>(60 + 70 * up + 16 * bumps(y, x) + 10 * spots(y, x));
+    }
+  return blur(picture, depth);
+}
+
+Scene hairs() {
+  cv::Mat1f picture = 150 + 9 * noise(4, 1.5) + 12 * noise(5, 6), depth(kScene, 1.f);
+  cv::RNG random(6);
+  for (int i = 0; i < 40; ++i) {
+    const cv::Point from(random.uniform(0, kScene.width), 0), to(random.uniform(0, kScene.width), kScene.height);
+    const double height = random.uniform(0., 0.9), value = random.uniform(20, 100);
+    cv::line(depth, from, to, height, 9 * kFine);
+    cv::line(picture, from, to, value, 4 * kFine);
+  }
+  return blur(picture, depth);
+}
+
+cv::Mat1f slope() {
+  cv::Mat1f depth(kScene);
+  for (int y = 0; y < kScene.height; ++y)
+    for (int x = 0; x < kScene.width; ++x)
+      depth(y, x) = std::clamp(static_cast<float>(x - kMargin * kFine) / (kWidth * kFine), 0.f, 1.f);
+  return depth;
+}
+
+Scene texture() {
+  return blur(120 + 12 * noise(7, 1) + 16 * noise(8, 3), slope());
+}
+
+Scene grains() {
+  cv::Mat1f picture(kScene, 12.f), depth(kScene, 1.f);
+  cv::RNG random(9);
+  for (int i = 0; i < 350; ++i) {
+    const cv::Point at(random.uniform(0, kScene.width), random.uniform(0, kScene.height));
+    const int size = random.uniform(2, 9) * kFine;
+    cv::circle(depth, at, 2 * size, random.uniform(0., 1.), cv::FILLED);
+    cv::circle(picture, at, size, random.uniform(70, 230), cv::FILLED);
+  }
+  return blur(picture, depth);
+}
+
+// Smooth, with weak scratches and pits.
+Scene metal() {
+  return blur(130 + 20 * noise(10, 80) + 2 * noise(11, 1.2) + 1.5 * noise(12, 4), slope());
+}
+
+struct Stack {
+  const char* name;
+  int planes = 10;
+  double drift = 0, growth = 0, turn = 0;  // for each plane: pixels, percent, degrees
+  double noise = 2, step = 1;              // step: depths of field between two planes
+};
+
+// Where the camera looks at plane i: the scene at place * (x, y, 1), in pixels from the picture's first.
+cv::Matx33d view(const Stack& stack, int i) {
+  const double scale = std::pow(1 + stack.growth / 100, i), angle = stack.turn * i * std::numbers::pi / 180;
+  const double a = scale * std::cos(angle), b = scale * std::sin(angle), x = kWidth / 2., y = kHeight / 2.;
+  return {a, -b, x - a * x + b * y + 0.8 * stack.drift * i, b, a, y - b * x - a * y - 0.6 * stack.drift * i, 0, 0, 1};
+}
+
+// Returns what the camera sees of a picture that has the size of a scene.
+cv::Mat1f look(const cv::Mat1f& picture, const cv::Matx33d& view) {
+  const cv::Matx33d fine(kFine, 0, kMargin * kFine, 0, kFine, kMargin * kFine, 0, 0, 1);
+  cv::Mat1f out;
+  cv::warpPerspective(picture, out, fine * view, {kWidth, kHeight}, cv::INTER_CUBIC | cv::WARP_INVERSE_MAP);
+  return out;
+}
+
+// The same with the focus at a depth. depths: how many depths of field the scene has.
+cv::Mat1f look(const Scene& scene, const cv::Matx33d& view, double at, double depths) {
+  constexpr int kSteps = 1000;
+  float levels[kSteps + 1];  // of the blur at each distance from the focus
+  for (int i = 0; i <= kSteps; ++i) {
+    const double blur = std::hypot(kSharpest, depths / 2 * i / kSteps);
+    levels[i] =
+        static_cast<float>(std::min(std::log(blur / kSharpest) / std::log(kStep), scene.blurred.size() - 1.001));
+  }
+  cv::Mat1f picture(kScene);
+  for (int y = 0; y < kScene.height; ++y)
+    for (int x = 0; x < kScene.width; ++x) {
+      const float level = levels[static_cast<int>(std::abs(scene.depth(y, x) - at) * kSteps)];
+      const auto k = static_cast<size_t>(level);
+      const float share = level - static_cast<float>(k);
+      picture(y, x) = scene.blurred[k](y, x) * (1 - share) + scene.blurred[k + 1](y, x) * share;
+    }
+  return look(picture, view);
+}
+
+PackedDib photograph(const cv::Mat1f& seen, double noise, uint64_t seed) {
+  PackedDib image = PackedDib::create(kWidth, kHeight, 24);
+  const DibEdit edit = image.edit();
+  cv::Mat out(kHeight, kWidth, CV_8UC3, edit.rows, edit.stride);
+  cv::Mat3f grain(seen.size()), colour;
+  cv::RNG(seed).fill(grain, cv::RNG::NORMAL, 0, noise);
+  cv::merge(std::vector<cv::Mat>{seen * 0.9, seen, seen * 0.95}, colour);
+  cv::Mat(colour + grain).convertTo(out, CV_8U);
+  return image;
+}
+
+cv::Mat1f details(const cv::Mat1f& picture) {
+  cv::Mat1f fine, coarse;
+  cv::GaussianBlur(picture, fine, {}, 0.7);
+  cv::GaussianBlur(picture, coarse, {}, 4);
+  return fine - coarse;
+}
+
+// Returns how well the details of a result agree with those of the sharp picture, up to 1: half a pixel off, or
+// doubled, they agree but little.
+double likeness(const PackedDib& result, const cv::Mat1f& truth) {
+  if (!result) return 0;
+  cv::Mat grey;
+  cv::cvtColor(ipex_mat_over(result.view()), grey, cv::COLOR_BGR2GRAY);
+  const cv::Rect inner(kWidth / 12, kHeight / 12, kWidth * 5 / 6, kHeight * 5 / 6);
+  const cv::Mat1f a = details(cv::Mat1f(grey))(inner).clone(), b = details(truth)(inner).clone();
+  return a.dot(b) / std::sqrt(a.dot(a) * b.dot(b) + 1e-9);
+}
+
+using Make = Scene();
+constexpr std::pair<const char*, Make*> kObjects[] = {
+    {"pollen", pollen}, {"hairs", hairs}, {"texture", texture}, {"grains", grains}, {"metal", metal}};
+
+struct Series {
+  std::vector<PackedDib> images;
+  cv::Mat1f truth;  // as the last image would show it if all were sharp
+};
+
+Series photograph(const Scene& scene, const Stack& stack) {
+  Series series{std::vector<PackedDib>(static_cast<size_t>(stack.planes)),
+                look(scene.blurred[0], view(stack, stack.planes - 1))};
+  platform::for_rows(stack.planes, [&](int first, int last) {
+    for (int i = first; i < last; ++i) {
+      const double depths = stack.step * (stack.planes - 1), at = i / (stack.planes - 1.);
+      series.images[static_cast<size_t>(i)] =
+          photograph(look(scene, view(stack, i), at, depths), stack.noise, static_cast<uint64_t>(i + 1));
+    }
+  });
+  return series;
+}
+
+EdfResult fuse(const Series& series, const EdfCommand& command) {
+  EdfImages source(series.images);
+  std::atomic<int> percent{0};
+  return edf_run(command, source, percent, std::atomic<bool>(false));
+}
+
+struct Errors {
+  double apart = 0, lengths = 0;  // pixels; percent
+};
+
+// Returns the largest errors of the places that alignment finds: how far apart two images show the same thing, and how
+// wrong lengths are.
+Errors align(const Series& series, const Stack& stack) {
+  const EdfGeometry geometry(kWidth, kHeight);
+  EdfAligner aligner(geometry, stack.turn == 0 ? 0 : 100, [] {});
+  for (const PackedDib& image : series.images) aligner.add(EdfFrame(geometry, image));
+  Errors most;
+  for (int i = 0; const EdfPlace& p : aligner.places(series.images.size() - 1)) {
+    const cv::Matx33d found(p.xx, p.xy, p.x0, p.yx, p.yy, p.y0, 0, 0, 1);
+    const cv::Matx33d right = view(stack, i++).inv() * view(stack, stack.planes - 1);
+    for (const int x : {0, kWidth})
+      for (const int y : {0, kHeight})
+        most.apart = std::max(most.apart, cv::norm((found - right) * cv::Vec3d(x, y, 1)));
+    const double scale = std::sqrt(cv::determinant(found) / cv::determinant(right));
+    most.lengths = std::max(most.lengths, 100 * std::abs(scale - 1));
+  }
+  return most;
+}
+
+}  // namespace
+
+int main() {
+  const Stack moved[] = {
+      {.name = "slow drift", .planes = 20, .drift = 0.3, .step = 0.5},
+      {.name = "drift and growth", .drift = 2, .growth = 0.3, .noise = 12},
+      {.name = "turn", .turn = 0.1},
+  };
+  const Stack still[] = {{.name = "close planes"}, {.name = "far planes", .step = 3}};
+  int wrong = 0, incomplete = 0;
+  double unlike = 0;
+  for (const auto& [name, make] : kObjects) {
+    const Scene scene = make();
+    for (const Stack& stack : moved) {
+      const auto [apart, lengths] = align(photograph(scene, stack), stack);
+      printf("%s, %s: %.2f pixels apart, lengths %.2f %% wrong\n", name, stack.name, apart, lengths);
+      wrong += apart > 1 || lengths > 0.2;
+    }
+    for (const Stack& stack : still) {
+      const Series series = photograph(scene, stack);
+      const EdfResult frequency = fuse(series, {EdfMethod::Frequency});
+      const double alike = likeness(fuse(series, {}).image, series.truth);
+      printf("%s, %s: likeness %.2f; by frequency %.2f, %zu left out\n", name, stack.name, alike,
+             likeness(frequency.image, series.truth), frequency.left_out.size());
+      incomplete += frequency.code != kEdfDone || !frequency.left_out.empty();
+      unlike = std::max(unlike, 1 - alike);
+    }
+  }
+  printf("ratio: focus moved wrong/all = %.2f\n", wrong / 15.);
+  printf("ratio: focus frequency incomplete/all = %.2f\n", incomplete / 10.);
+  printf("ratio: focus sharpest unlike = %.2f\n", unlike);
+}

@@ -1,0 +1,50 @@
+// Tells in parts of a pixel how one image lies against another.
+#pragma once
+#include <algorithm>
+#include <complex>
+#include <opencv2/core.hpp>
+
+// Shift, scale and rotation of an image against a reference. Both are planes of complex numbers about one centre: what
+// the reference shows at z lies at turn * z + shift in the image.
+struct EdfMove {
+  std::complex<double> turn = 1, shift = 0;
+
+  std::complex<double> operator()(std::complex<double> z) const { return turn * z + shift; }
+  // Returns the move that first does this one and then the next one.
+  EdfMove then(const EdfMove& next) const { return {next.turn * turn, next(shift)}; }
+  EdfMove back() const { return {1. / turn, -shift / turn}; }
+};
+
+// Returns a band of frequencies of a plane, without uneven light and noise. finest: the blur that takes away the noise,
+// in pixels.
+cv::Mat1f edf_details(const cv::Mat1f& plane, double finest);
+// Returns the details with about the same contrast everywhere. So a place counts no less where it is out of focus, and
+// an outline that changes with the focus no more than others.
+cv::Mat1f edf_even_details(const cv::Mat1f& plane);
+
+// How well an image fits its reference at one place, and the least squares that lead to a better one.
+struct EdfFit {
+  EdfMove move;
+  double alike = 0;  // how much of their details both images show if they lie so, up to 1
+  cv::Matx<double, 5, 5> slopes = {};
+  cv::Matx<double, 5, 1> rest = {};
+};
+
+// Compares the details of an image with those of a reference where both overlap.
+class EdfRefiner {
+ public:
+  // turns: whether the image may have turned.
+  EdfRefiner(const cv::Mat1f& image, const cv::Mat1f& reference, std::complex<double> centre, bool turns)
+      : image_(image), reference_(reference), centre_(centre), turns_(turns) {}
+
+  EdfFit at(const EdfMove& move) const;
+  // Returns the best fit near a start that is exact to a pixel or two, or the start itself if there is none.
+  EdfFit near(const EdfFit& start) const;
+
+ private:
+  double reach() const { return std::max({centre_.real(), centre_.imag(), 1.}); }
+
+  const cv::Mat1f &image_, &reference_;
+  const std::complex<double> centre_;
+  const bool turns_;
+};
