@@ -14,6 +14,8 @@ class EdfAligner {
   void add(const EdfFrame& frame);  // the images in their order
   // Returns for each image how it lies against the reference, the number of one of them.
   std::vector<EdfPlace> places(size_t reference) const;
+  // Whether an image, the reference and all between them show the same thing.
+  bool shows_same(size_t image, size_t reference) const;
 
  private:
   struct State;

@@ -4,6 +4,7 @@
 #include <exception>
 #include <new>
 #include <optional>
+#include <tuple>
 
 #include "imaging/edf/align.h"
 #include "imaging/edf/depth.h"
@@ -30,19 +31,28 @@ void check_memory(const EdfStack& stack, int bytes) {
     throw EdfStop{kEdfNoMemory};
 }
 
+// Gives all images to an aligner, each as bright as the last one. Returns the colour sums that tell how bright they
+// are, and the last image.
+std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeometry& geometry, EdfAligner& aligner) {
+  std::vector<EdfSums> sums;
+  PackedDib last;
+  stack.each(false, [&](int, const PackedDib& image) { sums.push_back(edf_colour_sums(geometry, image)); });
+  stack.each(false, [&](int i, const PackedDib& image) {
+    aligner.add(EdfFrame(geometry, edf_equalize_brightness(image, sums[static_cast<size_t>(i)], sums.back())));
+    last = image;
+    stack.progress(20, 30, i + 1, stack.count());
+  });
+  return {std::move(sums), std::move(last)};
+}
+
 // The images of a stack as the pyramid methods see them: of one brightness and in register, if that is wanted.
 class Frames {
  public:
   Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)
       : stack_(stack), geometry_(geometry), places_(static_cast<size_t>(stack.count())) {
     if (align == EdfAlign::None || stack.count() < 2) return;
-    stack.each(false, [&](int, const PackedDib& image) { sums_.push_back(edf_colour_sums(geometry, image)); });
     EdfAligner aligner(geometry, align == EdfAlign::ShiftScale ? 0 : max_angle, [&] { stack.check(); });
-    stack.each(false, [&](int i, const PackedDib& image) {
-      aligner.add(EdfFrame(geometry, equalized(i, image)));
-      last_ = image;
-      stack.progress(20, 30, i + 1, stack.count());
-    });
+    std::tie(sums_, last_) = ::align(stack, geometry, aligner);
     places_ = aligner.places(places_.size() - 1);
     start_ = 30;
   }
@@ -68,6 +78,22 @@ class Frames {
   PackedDib last_;  // the one that stays where it is
   int start_ = 20;
 };
+
+PackedDib fuse_by_frequency(EdfStack& stack, const EdfOptions& options) {
+  std::vector<std::optional<EdfPlace>> places;
+  {
+    const EdfGeometry geometry(stack.width(), stack.height());
+    EdfAligner aligner(geometry, options.max_angle * 10, [&] { stack.check(); });
+    align(stack, geometry, aligner);
+    if (options.auto_ref) edf_choose_reference(stack);
+    const auto reference = static_cast<size_t>(stack.order[0]);
+    for (const EdfPlace& place : aligner.places(reference)) {
+      const bool known = aligner.shows_same(places.size(), reference);
+      places.push_back(known ? std::optional(place) : std::nullopt);
+    }
+  }
+  return edf_fft_fuse(stack, places, edf_feature_registration(stack.cancel));
+}
 
 PackedDib fuse(EdfStack& stack, const EdfCommand& command, const EdfOptions& options) {
   const EdfGeometry geometry(stack.width(), stack.height());
@@ -122,12 +148,7 @@ EdfResult run(const EdfCommand& command, EdfSource& source, std::atomic<int>& pe
   check_memory(stack, bytes_per_pixel(command.method));
   EdfResult result{kEdfDone};
   PackedDib& image = result.image;
-  if (command.method == EdfMethod::Frequency) {
-    if (options.auto_ref) edf_choose_reference(stack);
-    image = edf_fft_fuse(stack, edf_feature_registration(cancel));
-  } else {
-    image = fuse(stack, command, options);
-  }
+  image = command.method == EdfMethod::Frequency ? fuse_by_frequency(stack, options) : fuse(stack, command, options);
   image.set_resolution(stack.resolution());
   for (int i = 0; i < source.count(); ++i)
     if (std::ranges::find(stack.order, i) == stack.order.end()) result.left_out.push_back(i);

@@ -11,7 +11,8 @@ PackedDib fuse_with(std::vector<PackedDib> images, const EdfRegister& lay_over) 
   std::atomic<int> percent{0};
   const std::atomic<bool> cancel{false};
   EdfStack stack(source, percent, cancel);
-  return edf_fft_fuse(stack, [&](const PackedDib&) { return lay_over; });
+  return edf_fft_fuse(stack, std::vector<std::optional<EdfPlace>>(stack.order.size()),
+                      [&](const PackedDib&) { return lay_over; });
 }
 
 TEST(EdfFrequency, SharpensAndPressesBrightTones) {
@@ -59,6 +60,17 @@ TEST(EdfFrequency, ABlurredBackgroundShowsNoEdges) {
                                       paint(400, 300, [](int x, int, int) { return 130 - x / 10; })},
                                      moved);
   for (int y = 2; y < 298; ++y) ASSERT_NEAR(pixel(result, 40, y)[1], pixel(result, 40, y - 1)[1], 3) << y;
+}
+
+// Such surfaces, and planes far from the focus, share no features with the reference.
+TEST(EdfFrequency, TakesSmoothImagesThatMoved) {
+  const Scene scene;
+  std::vector<PackedDib> images;
+  for (int i = 0; i < 4; ++i)
+    images.push_back(paint(400, 300, [&](int x, int y, int c) { return 120 + scene(x + 2 * i, y - i, c) / 16; }));
+  const EdfResult result = fuse(images, {Frequency});
+  EXPECT_EQ(result.code, kEdfDone);
+  EXPECT_EQ(result.left_out, std::vector<int>());
 }
 
 // A moved image has no data along an edge of the result, and must not darken it.
