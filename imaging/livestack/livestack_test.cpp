@@ -236,6 +236,27 @@ TEST(LiveStack, HazeLeavesTheBrightestStars) {
   }
 }
 
+TEST(LiveStack, ThirtyStarsTellTheMotionOfTheCorners) {
+  const std::vector<cv::Point2f> corners{{0, 0}, {800, 0}, {0, 600}, {800, 600}};
+  for (const double scale : {1., 1.003}) {
+    const cv::Matx23d turned = cv::getRotationMatrix2D({400, 300}, 0.5, scale);
+    double error = 0;
+    for (uint64_t seed = 1; seed <= 20; ++seed) {
+      cv::RNG chance(seed);
+      std::vector<cv::Point2f> frame, reference, there;
+      for (int i = 0; i < 30; ++i) frame.emplace_back(chance.uniform(50.f, 750.f), chance.uniform(50.f, 550.f));
+      cv::transform(frame, reference, turned);
+      for (cv::Point2f& star : reference) star += cv::Point2f(cv::Point2d(chance.gaussian(0.2), chance.gaussian(0.2)));
+      const auto found = match_stars(frame, reference, {800, 600});
+      ASSERT_TRUE(found) << seed;
+      cv::perspectiveTransform(corners, there, *found);
+      cv::transform(corners, reference, turned);
+      error += cv::norm(there, reference) / 2 / 20;
+    }
+    EXPECT_LT(error, scale == 1 ? 0.2 : 0.5) << scale;
+  }
+}
+
 TEST(LiveStack, TheMeanKeepsItsSkyWhereTheFieldHasDriftedFrom) {
   Stacker stacker({Mode::Average, Type::DeepSky}, Field{.sky = 40}.frame());
   for (const double drift : {2.5, 5.25, 7.5}) {

@@ -118,22 +118,31 @@ double part_met(const Points& stars, const Points& others, cv::Size size) {
   return all ? static_cast<double>(met) / static_cast<double>(all) : 0;
 }
 
-// A few stars tell shift and turn. It takes many to tell scale and distortion, too.
+cv::Point2f middle_of(const Points& points) {
+  return std::accumulate(points.begin(), points.end(), cv::Point2f()) / static_cast<float>(points.size());
+}
+
+// Returns the shift and turn that bring the pairs together. Many pairs can also tell scale and distortion: then this
+// returns a homography, but only where that is worth its parameters (Schwarz's criterion). It always fits better, in
+// part because it follows the errors of single stars.
 cv::Matx33d fitted(const Pairs& pairs) {
   constexpr size_t kMany = 20;
   const size_t count = pairs.from.size();
-  if (count >= kMany) {
-    const cv::Mat found = cv::findHomography(pairs.from, pairs.to);
-    if (!found.empty()) return found;
-  }
-  const auto middle = [&](const Points& stars) {
-    return std::accumulate(stars.begin(), stars.end(), cv::Point2f()) / static_cast<float>(count);
-  };
-  const cv::Point2f from = middle(pairs.from), to = middle(pairs.to);
+  const cv::Point2f from = middle_of(pairs.from), to = middle_of(pairs.to);
   Place turn;
   for (size_t i = 0; i < count; ++i) turn += place(pairs.to[i] - to) * std::conj(place(pairs.from[i] - from));
   turn /= std::abs(turn);
-  return pose(turn, place(to) - place(from) * turn);
+  const cv::Matx33d plain = pose(turn, place(to) - place(from) * turn);
+  if (count < kMany) return plain;
+  const cv::Mat found = cv::findHomography(pairs.from, pairs.to);
+  if (found.empty()) return plain;
+  const cv::Matx33d bent = found;
+  const auto cost = [&](const cv::Matx33d& motion, int parameters) {
+    const double values = 2. * static_cast<double>(count);
+    return values * std::log(cv::norm(moved(pairs.from, motion), pairs.to, cv::NORM_L2SQR)) +
+           parameters * std::log(values);
+  };
+  return cost(bent, 8) < cost(plain, 3) ? bent : plain;
 }
 
 // A colour camera makes a blob of 3 x 3 of each hot pixel. Those of a monochrome one stay alone.

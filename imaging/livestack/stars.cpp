@@ -35,11 +35,12 @@ struct Blob {
   double light;  // the sum of its weights
 };
 
-Blob measure(const cv::Mat& grey, const cv::Rect& box, bool squared) {
+Blob measure(const cv::Mat& grey, const cv::Mat& background, const cv::Rect& box, bool squared) {
   double sum = 0, sum_x = 0, sum_y = 0;
   for (int y = box.y; y < box.br().y; ++y) {
     for (int x = box.x; x < box.br().x; ++x) {
-      const double value = grey.at<uint8_t>(y, x), weight = squared ? value * value : value;
+      const double value = grey.at<uint8_t>(y, x), above = std::max(1.0, value - background.at<uint8_t>(y, x));
+      const double weight = squared ? above * above : value;
       sum += weight;
       sum_x += x * weight;
       sum_y += y * weight;
@@ -98,7 +99,7 @@ std::vector<cv::Point2f> DetectStars(cv::Mat& grey, const StarOptions& options) 
   for_each_contour(mask, false, [&](const Contour& contour) {
     const cv::Rect box = cv::boundingRect(contour);
     if (box.area() < options.minimum_box || !stands_out(grey, box, rise)) return;
-    const Blob blob = measure(grey, box, !options.best_stars);
+    const Blob blob = measure(grey, background, box, !options.best_stars);
     if (inside(blob.centre) >= static_cast<float>(margin)) blobs.push_back(blob);
   });
   if (options.best_stars) {
