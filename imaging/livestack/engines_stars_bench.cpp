@@ -7,6 +7,7 @@
 
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/star_matcher.h"
+#include "imaging/tools/registration.h"
 
 using namespace livestack;
 
@@ -91,6 +92,29 @@ void haze() {
   std::printf("ratio: stars hazy frames refused/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
+// The share of a turning film's frames that are more than 0.5 pixels off, where a nebula holds all features.
+void nebula() {
+  int wrong = 0, all = 0;
+  for (const int stars : {15, 30}) {
+    for (uint64_t seed = 1; seed <= 5; ++seed) {
+      const Sky sky{seed, stars, 100};
+      const PackedDib reference = ipex_mat_to_dib(sky.frame(cv::Matx33d::eye(), 0));
+      const auto first = stars_of(ipex_mat_over(reference.view()));
+      const RegistrationMatcher features(reference, nullptr, 3);
+      for (const double turn : {0.2, 0.5}) {
+        const cv::Matx33d motion = turn_and_shift(turn, {10 * turn, -5 * turn});
+        PackedDib frame = ipex_mat_to_dib(sky.frame(motion, 1));
+        const auto found = match_stars(stars_of(ipex_mat_over(frame.view())), first, kSize);
+        std::vector<cv::Point2f> shared;
+        const bool alike = features.align(frame, nullptr, nullptr, &shared) == Result::Done;
+        const bool asked = !alike || StarField(reference).wider_than(shared);
+        ++all, wrong += !asked || !found || error_of(*found, motion) > 0.5;
+      }
+    }
+  }
+  std::printf("ratio: stars around a nebula wrong/all = %.2f\n", static_cast<double>(wrong) / all);
+}
+
 // The share of films of half-lit planets that pass for star fields.
 void planets() {
   int taken = 0, all = 0;
@@ -127,4 +151,5 @@ void planets() {
 int main() {
   planets();
   haze();
+  nebula();
 }

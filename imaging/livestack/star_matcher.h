@@ -25,6 +25,8 @@ std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = 
 class StarField {
  public:
   explicit StarField(const PackedDib& reference);  // 24 bits
+  // Whether the reference's stars are spread over a clearly larger area than these places.
+  bool wider_than(const std::vector<cv::Point2f>& places) const;
   Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel) const;
 
  private:
