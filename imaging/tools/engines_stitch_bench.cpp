@@ -1,0 +1,81 @@
+// How many panoramas of sparse specimens are right.
+#include <cstdio>
+#include <ctime>
+#include <opencv2/imgproc.hpp>
+
+#include "imaging/bitmap/bridge.h"
+#include "imaging/tools/stitch.h"
+
+namespace {
+
+constexpr int kWidth = 640, kHeight = 480, kStepX = 480, kStepY = 360, kJitter = 4;
+
+enum class Kind { Stain, Glow, Cells, Fibres };
+
+// A specimen with this many objects in each field.
+cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
+  const bool dark = kind == Kind::Glow || kind == Kind::Fibres;
+  cv::Mat scene(size, CV_8UC3, cv::Scalar::all(dark ? 15 : 224));
+  for (int i = 0; i < objects * size.area() / (kWidth * kHeight); ++i) {
+    const cv::Point at(random.uniform(0, size.width), random.uniform(0, size.height));
+    const cv::Size axes(random.uniform(4, 13), random.uniform(4, 13));
+    const double level = random.uniform(60., dark ? 240. : 190.), turn = random.uniform(0., 180.);
+    const cv::Scalar colour = dark ? cv::Scalar(level / 5, level, level / 3) : cv::Scalar(level, level * 0.8, level);
+    if (kind == Kind::Fibres) {
+      cv::line(scene, at, at + cv::Point(random.uniform(-150, 150), random.uniform(-150, 150)), colour, 2, cv::LINE_AA);
+      continue;
+    }
+    cv::ellipse(scene, at, axes, turn, 0, 360, colour, cv::FILLED, cv::LINE_AA);
+    if (kind == Kind::Cells) cv::ellipse(scene, at, axes / 3, turn, 0, 360, {120, 40, 90}, cv::FILLED, cv::LINE_AA);
+  }
+  cv::GaussianBlur(scene, scene, {}, 1);
+  return scene;
+}
+
+struct Outcome {
+  bool joined, wrong;
+  double seconds;  // of processor time
+};
+
+// Stitches a scan of a specimen. The last `empty` fields show nothing.
+Outcome stitch(Kind kind, int objects, int across, int down, int empty = 0) {
+  cv::RNG random(static_cast<uint64_t>(100 * static_cast<int>(kind) + objects + down));
+  const cv::Size whole(kStepX * (across - 1) + kWidth, kStepY * (down - 1) + kHeight);
+  const cv::Mat scene = specimen(kind, objects, whole + cv::Size(kJitter, kJitter), random);
+  std::vector<PackedDib> fields;
+  for (int i = 0; i < across * down; ++i) {
+    const cv::Point at(i % across * kStepX + random.uniform(0, kJitter),
+                       i / across * kStepY + random.uniform(0, kJitter));
+    cv::Mat field = scene(cv::Rect(at, cv::Size(kWidth, kHeight))).clone(), noise(field.size(), CV_16SC3);
+    if (i >= across * down - empty) field = scene.at<cv::Vec3b>(0, 0);
+    random.fill(noise, cv::RNG::NORMAL, 0, 4);
+    cv::add(field, noise, field, cv::noArray(), CV_8U);
+    fields.push_back(ipex_mat_to_dib(field));
+  }
+  const std::atomic<bool> go_on{false};
+  const std::clock_t start = std::clock();
+  const Panorama panorama = ipex_stitch(
+      fields, {}, [](int) {}, go_on);
+  const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  const bool joined = panorama.image && std::ssize(panorama.left_out) == empty;
+  return {joined,
+          joined && std::abs(panorama.image.width() - whole.width) + std::abs(panorama.image.height() - whole.height) >
+                        4 * kJitter,
+          seconds};
+}
+
+}  // namespace
+
+int main() {
+  int all = 0, failed = 0, wrong = 0;
+  for (const Kind kind : {Kind::Stain, Kind::Glow, Kind::Cells, Kind::Fibres})
+    for (const int objects : {10, 20, 40})
+      for (const int down : {1, 2}) {
+        const Outcome outcome = stitch(kind, objects, 4, down);
+        ++all;
+        failed += !outcome.joined || outcome.wrong;
+        wrong += outcome.wrong;
+      }
+  printf("%d panoramas of 10 to 40 objects in a field, %d wrong without a word\n", all, wrong);
+  printf("ratio: stitch sparse wrong/all = %.3f\n", 1. * failed / all);
+}

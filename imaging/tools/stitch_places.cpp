@@ -1,0 +1,373 @@
+#include "imaging/tools/stitch_places.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <opencv2/calib3d.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include "imaging/tools/opencv_run.h"
+#include "imaging/tools/stitch_match.h"
+
+namespace {
+
+// Whether two places are no farther apart than this, across and down.
+bool near(cv::Point a, cv::Point b, int most) {
+  return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)) <= most;
+}
+
+// Whether two images that have only this much in common can't tell anything about one another.
+bool is_narrow(cv::Size common, cv::Size image) {
+  constexpr double kLeast = 0.05;
+  return common.area() < kLeast * image.area();
+}
+
+// Returns the part of image a that image b covers when b's first pixel lies at this place of a; nothing if it is
+// narrow.
+cv::Rect overlap(cv::Size a, cv::Size b, cv::Point at) {
+  const cv::Rect common = cv::Rect({}, a) & cv::Rect(at, b);
+  return is_narrow(common.size(), a) ? cv::Rect() : common;
+}
+
+// A place where one image may lie on another.
+struct Place {
+  cv::Point at;   // of the first pixel
+  double weight;  // how much of the detail of both images this place explains, less what contradicts
+};
+
+// common: the sum of the products of both details. a, b: the sums of their squares.
+double weight_of(double common, double a, double b) {
+  return 4 * common - a - b;
+}
+
+// Tells where images may lie on one another, by correlation.
+class Correlator {
+ public:
+  explicit Correlator(std::span<const cv::Mat> images) : images_(images), seen_(images.size()) {
+    for (const cv::Mat& image : images)
+      size_ = {std::max(size_.width, 2 * image.cols), std::max(size_.height, 2 * image.rows)};
+    size_ = {cv::getOptimalDFTSize(size_.width), cv::getOptimalDFTSize(size_.height)};
+    for_all(images.size(), [&](size_t i) {
+      const cv::Mat& image = images[i];
+      cv::Mat padded = cv::Mat::zeros(size_, CV_32F);
+      image.copyTo(padded(cv::Rect({}, image.size())));
+      cv::dft(padded, seen_[i].spectrum, 0, image.rows);
+      cv::integral(image.mul(image), seen_[i].squares, CV_64F);
+    });
+  }
+
+  cv::Size size(int image) const { return images_[static_cast<size_t>(image)].size(); }
+
+  // Returns the most likely places of image b on image a, the best first.
+  std::vector<Place> places(int a, int b) const {
+    constexpr int kMost = 4;
+    const Seen &one = seen_[static_cast<size_t>(a)], &other = seen_[static_cast<size_t>(b)];
+    cv::Mat product, common;
+    cv::mulSpectrums(one.spectrum, other.spectrum, product, 0, true);
+    cv::dft(product, common, cv::DFT_INVERSE | cv::DFT_SCALE | cv::DFT_REAL_OUTPUT);
+    const cv::Point first(1 - size(b).width, 1 - size(b).height);
+    cv::Mat_<float> weights = cv::Mat_<float>::zeros(cv::Size(cv::Point(size(a)) - first));
+    for (int y = 0; y < weights.rows; ++y) {
+      const int down = first.y + y, top = std::max(0, down), bottom = std::min(size(a).height, down + size(b).height);
+      const auto sum = [&](const cv::Mat& squares, int from) {
+        return [above = squares.ptr<double>(top - from), below = squares.ptr<double>(bottom - from)](
+                   int left, int right) { return below[right] - below[left] - above[right] + above[left]; };
+      };
+      const auto p = sum(one.squares, 0), q = sum(other.squares, down);
+      const auto* const products = common.ptr<float>(down < 0 ? down + size_.height : down);
+      for (int x = 0; x < weights.cols; ++x) {
+        const int across = first.x + x, left = std::max(0, across);
+        const int right = std::min(size(a).width, across + size(b).width);
+        if (is_narrow({right - left, bottom - top}, size(a))) continue;
+        weights(y, x) = static_cast<float>(weight_of(products[across < 0 ? across + size_.width : across],
+                                                     p(left, right), q(left - across, right - across)));
+      }
+    }
+    const auto leave_out = [&](cv::Point at, int around) {
+      const cv::Point corner(around, around);
+      weights(cv::Rect(at - first - corner, at - first + corner + cv::Point(1, 1)) & cv::Rect({}, weights.size())) = 0;
+    };
+    leave_out({}, kSame);  // dust on the sensor stays where it is, and would lay any two images on one another
+    std::vector<Place> result;
+    while (result.size() < kMost) {
+      double weight;
+      cv::Point top;
+      cv::minMaxLoc(weights, nullptr, &weight, nullptr, &top);
+      if (weight <= 0) break;
+      result.push_back({first + top, weight});
+      leave_out(first + top, kSame);
+    }
+    return result;
+  }
+
+  // Returns the weight of any place.
+  double weight(int a, int b, cv::Point at) const {
+    const cv::Rect there = overlap(size(a), size(b), at);
+    if (there.empty()) return 0;
+    const cv::Mat p = images_[static_cast<size_t>(a)](there), q = images_[static_cast<size_t>(b)](there - at);
+    return weight_of(p.dot(q), p.dot(p), q.dot(q));
+  }
+
+  static constexpr int kSame = 6;  // places that are no farther apart count as one
+
+ private:
+  struct Seen {
+    cv::Mat spectrum, squares;  // the squares are summed up from the first pixel on
+  };
+
+  std::span<const cv::Mat> images_;
+  std::vector<Seen> seen_;
+  cv::Size size_;  // of the spectra
+};
+
+struct Pair {
+  int a, b;                   // a < b
+  std::vector<Place> places;  // of b on a
+};
+
+// Images whose places are known within their groups. At first each image is a group of its own; then the clearest pair
+// joins two groups, as long as there is a clear one.
+class Groups {
+ public:
+  Groups(const Correlator& correlator, int count, std::vector<Pair> all_pairs)
+      : correlator_(correlator), places_(static_cast<size_t>(count)), members_(places_.size()) {
+    for (int i = 0; i < count; ++i) {
+      group_.push_back(i);
+      members_[static_cast<size_t>(i)] = {i};
+    }
+    known_.resize(places_.size() * places_.size());
+    for (const Pair& pair : all_pairs) known_[index(pair.a, pair.b)] = pair.places;
+    pairs_ = likely(std::move(all_pairs));
+    while (join_clearest()) stop_if_cancelled();
+  }
+
+  bool together(int a, int b) const { return group(a) == group(b); }
+  // Returns where b's first pixel lies on a.
+  cv::Point between(int a, int b) const { return place(b) - place(a); }
+
+ private:
+  size_t index(int a, int b) const { return static_cast<size_t>(a) * places_.size() + static_cast<size_t>(b); }
+  int group(int i) const { return group_[static_cast<size_t>(i)]; }
+  cv::Point place(int i) const { return places_[static_cast<size_t>(i)]; }
+  std::vector<int>& members(int i) { return members_[static_cast<size_t>(group(i))]; }
+
+  // Returns the pairs that seem to fit best, as many for each image as it can have neighbours.
+  std::vector<Pair> likely(std::vector<Pair> pairs) const {
+    constexpr int kNeighbours = 12;
+    std::erase_if(pairs, [](const Pair& p) { return p.places.empty(); });
+    std::ranges::stable_sort(pairs, std::greater(), [](const Pair& p) { return p.places[0].weight; });
+    std::vector<int> partners(places_.size());
+    std::erase_if(pairs, [&](const Pair& p) {
+      int &a = partners[static_cast<size_t>(p.a)], &b = partners[static_cast<size_t>(p.b)];
+      if (a >= kNeighbours && b >= kNeighbours) return true;
+      ++a, ++b;
+      return false;
+    });
+    return pairs;
+  }
+
+  // Returns the weight of b's place on a for this pair alone.
+  double weight(int a, int b, cv::Point at) const {
+    if (a > b) return weight(b, a, -at);
+    for (const Place& p : known_[index(a, b)])
+      if (near(p.at, at, Correlator::kSame)) return p.weight;
+    return correlator_.weight(a, b, at);
+  }
+
+  // Whether joined images that are as far apart in the series lie like this: a scan has equal steps.
+  bool is_step(int a, int b, cv::Point at) const {
+    constexpr int kAlike = 3;
+    const auto [first, last] = steps_.equal_range(b - a);
+    return std::any_of(first, last, [&](const auto& step) { return near(step.second, at, kAlike); });
+  }
+
+  // Joins two groups where one place of a pair is clearly better than all others. Returns false if there is none.
+  bool join_clearest() {
+    constexpr double kClearly = 1.5, kStep = 2;
+    const Pair* clearest = nullptr;
+    cv::Point at;
+    double most = 0;
+    for (const Pair& pair : pairs_) {
+      if (together(pair.a, pair.b)) continue;
+      double best = 0, second = 0;
+      cv::Point where;
+      for (const Place& p : pair.places) {
+        const double weight = is_step(pair.a, pair.b, p.at) ? kStep * p.weight : p.weight;
+        second = std::max(second, std::min(best, weight));
+        if (weight > best) {
+          best = weight;
+          where = p.at;
+        }
+      }
+      if (best <= kClearly * second || best - second <= most) continue;
+      most = best - second;
+      clearest = &pair;
+      at = where;
+    }
+    if (clearest) join(clearest->a, clearest->b, at);
+    return clearest;
+  }
+
+  // Joins the groups of two images, so that b's first pixel lies at this place of a.
+  void join(int a, int b, cv::Point at) {
+    std::vector<int>&to = members(a), &from = members(b);
+    const cv::Point shift = place(a) + at - place(b);
+    for (const int i : from) places_[static_cast<size_t>(i)] += shift;
+    // Wherever a third group might lie on one of the two groups, it also has to fit the other one.
+    for (Pair& pair : pairs_) {
+      const bool has_a = together(pair.a, a) || together(pair.a, b), has_b = together(pair.b, a) || together(pair.b, b);
+      if (has_a == has_b) continue;
+      const int own = has_a ? pair.a : pair.b, third = has_a ? pair.b : pair.a;
+      for (Place& p : pair.places) {
+        const cv::Point moved = place(own) + (has_a ? p.at : -p.at) - place(third);
+        for (const int i : together(own, a) ? from : to)
+          for (const int k : members(third)) p.weight += weight(i, k, place(k) + moved - place(i));
+      }
+    }
+    for (const int i : from)
+      for (const int k : to) {
+        const auto [first, last] = std::minmax({i, k});
+        const cv::Point step = between(first, last);
+        if (!overlap(correlator_.size(first), correlator_.size(last), step).empty() && !is_step(first, last, step))
+          steps_.emplace(last - first, step);
+      }
+    const int gone = group(b), stays = group(a);
+    to.insert(to.end(), from.begin(), from.end());
+    from.clear();
+    std::ranges::replace(group_, gone, stays);
+  }
+
+  const Correlator& correlator_;
+  std::vector<cv::Point> places_;
+  std::vector<std::vector<int>> members_;  // of each group
+  std::vector<int> group_;                 // of each image
+  std::vector<std::vector<Place>> known_;  // of each pair
+  std::vector<Pair> pairs_;                // the likely ones; a weight tells how well the whole groups fit
+  std::multimap<int, cv::Point> steps_;    // from an image to a joined one that comes so many images later
+};
+
+using Points = std::vector<std::pair<cv::Point2f, cv::Point2f>>;
+
+// Finds the most telling patches of image a in image b, and adds their centres in both to the points. at: roughly where
+// b's first pixel lies on a.
+void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& points) {
+  constexpr int kRadius = 16, kReach = 14, kMost = 30, kApart = 14, kAround = kRadius + kReach;
+  constexpr double kTelling = 0.2, kAlike = 0.8;
+  const auto inner = [](const cv::Mat& m, int by) {
+    return cv::Rect(by, by, std::max(0, m.cols - 2 * by), std::max(0, m.rows - 2 * by));
+  };
+  const auto square = [](cv::Point centre, int radius) {
+    return cv::Rect(centre - cv::Point(radius, radius), cv::Size(2 * radius + 1, 2 * radius + 1));
+  };
+  const cv::Rect there = inner(a, kRadius + 1) & (inner(b, kAround) + at);
+  if (there.empty()) return;
+  cv::Mat corners;
+  cv::cornerMinEigenVal(a(there), corners, 2 * kRadius + 1, 3);
+  double strongest = 0;
+  for (int i = 0; i < kMost; ++i) {
+    double strength, alike;
+    cv::Point found, top;
+    cv::minMaxLoc(corners, nullptr, &strength, nullptr, &found);
+    strongest = std::max(strongest, strength);
+    if (strength <= kTelling * strongest) return;
+    corners(square(found, kApart) & cv::Rect({}, corners.size())) = 0;
+    const cv::Point p = found + there.tl(), q = p - at;
+    cv::Mat likeness;
+    cv::matchTemplate(b(square(q, kAround)), a(square(p, kRadius)), likeness, cv::TM_CCORR_NORMED);
+    cv::minMaxLoc(likeness, nullptr, &alike, nullptr, &top);
+    if (alike < kAlike || !square({kReach, kReach}, kReach - 1).contains(top)) continue;
+    // Between pixels, the best place is at the top of a parabola.
+    const auto beyond = [&](cv::Point step) {
+      const float before = likeness.at<float>(top - step), behind = likeness.at<float>(top + step);
+      return (before - behind) / (2 * (before + behind - 2 * likeness.at<float>(top)) - 1e-9f);
+    };
+    points.emplace_back(p,
+                        cv::Point2f(q + top - cv::Point(kReach, kReach)) + cv::Point2f(beyond({1, 0}), beyond({0, 1})));
+  }
+}
+
+// The overlap of two images, as seen at full detail.
+struct Overlap {
+  int a, b;
+  cv::Point shift;     // in small pictures
+  Points points = {};  // that seem to be the same
+  int agreeing = 0;    // points by which one image is only shifted and turned on the other
+  double extent = 0;   // the diagonal of the area in which the agreeing points lie
+};
+
+// Compares two images at full detail where they overlap. scale: of the small pictures.
+void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& overlap) {
+  constexpr double kDistance = 2;
+  const cv::Point2d exactly = cv::Point2d(overlap.shift) / scale;
+  const cv::Point at(cvRound(exactly.x), cvRound(exactly.y));
+  Points back;
+  find_patches(a, b, at, overlap.points);
+  find_patches(b, a, -at, back);
+  for (const auto& [q, p] : back) overlap.points.emplace_back(p, q);
+  std::vector<cv::Point2f> from, to, agreeing;
+  for (const auto& [p, q] : overlap.points) {
+    from.push_back(p);
+    to.push_back(q);
+  }
+  std::vector<uchar> agrees;
+  if (from.size() < 4 || cv::estimateAffinePartial2D(from, to, agrees, cv::RANSAC, kDistance).empty()) return;
+  for (size_t i = 0; i < from.size(); ++i)
+    if (agrees[i]) agreeing.push_back(from[i]);
+  overlap.agreeing = static_cast<int>(agreeing.size());
+  const cv::Rect around = cv::boundingRect(agreeing);
+  overlap.extent = std::hypot(around.width, around.height);
+}
+
+// Whether the overlap shows certainly the same in both images. A single object isn't enough, since others may look like
+// it, unless the images lie as others do: a scan has equal steps.
+bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
+  constexpr int kFewest = 6, kSameStep = 3;
+  constexpr double kObject = 55;
+  return o.agreeing >= kFewest && 2 * o.agreeing > std::ssize(o.points) &&
+         (o.extent > kObject || std::ranges::any_of(all, [&](const Overlap& other) {
+            return &other != &o && other.b - other.a == o.b - o.a && near(other.shift, o.shift, kSameStep) &&
+                   other.agreeing >= kFewest;
+          }));
+}
+
+}  // namespace
+
+std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
+                                    const std::function<void(double)>& progress) {
+  constexpr double kSide = 139;  // of a square with as many pixels as a small picture
+  const int count = static_cast<int>(details.size());
+  const size_t largest = std::ranges::max(details, {}, [](const cv::Mat& m) { return m.total(); }).total();
+  const double smaller = std::min(1., kSide / std::sqrt(static_cast<double>(largest)));
+  std::vector<cv::Mat> small(details.size());
+  for_all(small.size(), [&](size_t i) { small[i] = resized(details[i], smaller, cv::INTER_AREA); });
+  const Correlator correlator(small);
+  std::vector<Pair> pairs;
+  for (int a = 0; a < count; ++a)
+    for (int b = a + 1; b < count; ++b) pairs.push_back({a, b, {}});
+  for_all(
+      pairs.size(), [&](size_t i) { pairs[i].places = correlator.places(pairs[i].a, pairs[i].b); },
+      [&](double share) { progress(0.8 * share); });
+  const Groups groups(correlator, count, std::move(pairs));
+  std::vector<Overlap> overlaps;
+  for (int a = 0; a < count; ++a)
+    for (int b = a + 1; b < count; ++b)
+      if (groups.together(a, b) && !overlap(correlator.size(a), correlator.size(b), groups.between(a, b)).empty())
+        overlaps.push_back({a, b, groups.between(a, b)});
+  for_all(
+      overlaps.size(),
+      [&](size_t i) {
+        Overlap& o = overlaps[i];
+        look_closer(details[static_cast<size_t>(o.a)], details[static_cast<size_t>(o.b)], smaller, o);
+      },
+      [&](double share) { progress(0.8 + 0.2 * share); });
+  std::vector<PlacedPair> result;
+  for (const Overlap& o : overlaps) {
+    if (!is_certain(o, overlaps)) continue;
+    result.push_back({o.a, o.b, o.points});
+    for (auto& [p, q] : result.back().points) {
+      p /= scale;
+      q /= scale;
+    }
+  }
+  return result;
+}
