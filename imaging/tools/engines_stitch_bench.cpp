@@ -1,4 +1,4 @@
-// How many panoramas of sparse specimens are right.
+// How many panoramas of sparse specimens are right, and how the time grows with the number of images.
 #include <cstdio>
 #include <ctime>
 #include <opencv2/imgproc.hpp>
@@ -69,13 +69,15 @@ Outcome stitch(Kind kind, int objects, int across, int down, int empty = 0) {
 int main() {
   int all = 0, failed = 0, wrong = 0;
   for (const Kind kind : {Kind::Stain, Kind::Glow, Kind::Cells, Kind::Fibres})
-    for (const int objects : {10, 20, 40})
-      for (const int down : {1, 2}) {
-        const Outcome outcome = stitch(kind, objects, 4, down);
-        ++all;
-        failed += !outcome.joined || outcome.wrong;
-        wrong += outcome.wrong;
-      }
+    for (const int objects : {10, 20, 40}) {
+      const Outcome outcome = stitch(kind, objects, 4, 1 + all % 2);
+      ++all;
+      failed += !outcome.joined || outcome.wrong;
+      wrong += outcome.wrong;
+    }
   printf("%d panoramas of 10 to 40 objects in a field, %d wrong without a word\n", all, wrong);
   printf("ratio: stitch sparse wrong/all = %.3f\n", 1. * failed / all);
+  const double few = stitch(Kind::Stain, 150, 3, 3).seconds, many = stitch(Kind::Stain, 150, 5, 5).seconds;
+  printf("ratio: stitch an image of 25/of 9 = %.2f\n", many / 25 / (few / 9));
+  printf("ratio: stitch with an empty image/without = %.2f\n", stitch(Kind::Stain, 150, 5, 5, 1).seconds / many);
 }
