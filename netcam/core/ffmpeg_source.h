@@ -49,7 +49,6 @@ class FfmpegSource final : public PacketSource {
   bool take_stream(AVStream& stream);
   void close();
   void may_wait(int64_t most);  // sets how many milliseconds FFmpeg may now wait for the network
-  bool gives_up() const;        // whether FFmpeg must end its wait
   void thread_readpacket();
   void read_loop();
   void go_to(int milliseconds);
@@ -71,8 +70,7 @@ class FfmpegSource final : public PacketSource {
   AVFormatContext* file_ = nullptr;
   int stream_index_ = -1;
   uint64_t opened_at_ = 0;
-  bool awaits_packet_ = false;  // whether FFmpeg looks at the first packets of an RTSP stream, which must come soon
-  int64_t start_time_ = 0;      // start of the file's times, in microseconds
+  int64_t start_time_ = 0;  // start of the file's times, in microseconds
   // These two belong to the last seek, in ticks of the stream: the time of the wanted picture, and how far before it
   // reading went on.
   int64_t wanted_ = 0, distance_ = 0;

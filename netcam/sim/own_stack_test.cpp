@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <optional>
 #include <random>
 
@@ -223,17 +224,22 @@ TEST(Transport, PicturesComeInTheConnectionOrElseByUdp) {
   g_stream_switches.own_stack = false;
   struct {
     bool h265;
-    int udp_loss, refuse_connection;
-  } const cases[] = {{false, 2, 0},   {true, 2, 0},    {false, 0, 461},
-                     {false, 0, 400}, {false, 0, 200}, {false, 0, netsim::Camera::kNoAnswer}};
+    int udp_loss, refuse_connection, first_after = 0;
+  } const cases[] = {{false, 2, 0},     {true, 2, 0},    {false, 0, 461},
+                     {false, 0, 400},   {false, 0, 200}, {false, 0, netsim::Camera::kNoAnswer},
+                     {true, 1, 0, 5000}};  // this camera waits for its next key frame
+  std::vector<std::future<void>> all;
   for (const auto& c : cases) {
-    netsim::CameraOptions options;
-    options.rtp.h265 = c.h265;
-    netsim::Camera camera(1, options);
-    camera.prepare_video();
-    camera.udp_loss = c.udp_loss;
-    camera.refuse_connection = c.refuse_connection;
-    EXPECT_TRUE(Player(camera.rtsp_url()).plays()) << &c - cases;
+    all.push_back(std::async(std::launch::async, [&c, number = static_cast<int>(&c - cases) + 1] {
+      netsim::CameraOptions options;
+      options.rtp.h265 = c.h265;
+      netsim::Camera camera(number, options);
+      camera.prepare_video();
+      camera.udp_loss = c.udp_loss;
+      camera.refuse_connection = c.refuse_connection;
+      camera.first_after = c.first_after;
+      EXPECT_TRUE(Player(camera.rtsp_url()).plays()) << number;
+    }));
   }
 }
 

@@ -117,6 +117,7 @@ class Camera {
   std::atomic<bool> silent_discovery = false, silent_control = false;
   std::atomic<bool> silent_video = false;  // accepts connections, but neither answers nor sends
   std::atomic<int> first_frame = 0;        // each client's video begins with this frame of its clip
+  std::atomic<int> first_after = 0;        // each client's video begins so many ms after it was asked for
   std::atomic<int> udp_loss = 0;           // one RTP packet in this many is lost by UDP; 0 loses none
   // If this isn't 0, the camera sends no video in the RTSP connection, and answers with this status when it is asked
   // for that, or not at all.

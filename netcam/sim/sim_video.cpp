@@ -216,7 +216,7 @@ bool RtspClient::answer(const Request& request) {
       status = "455 Method Not Valid in This State";
     } else if (!playing_) {  // a second PLAY changes nothing
       playing_ = true;
-      started_ = platform::tick_ms();
+      started_ = platform::tick_ms() + static_cast<uint64_t>(video_.camera.first_after);
     }
     lines = "Session: 12345678\r\nRange: npt=0.000-\r\n";
   } else if (request.method != "GET_PARAMETER" && request.method != "TEARDOWN") {
