@@ -63,14 +63,17 @@ Means mosaic_means(const IspPipeline& p, const S* samples, const IspGeometry& g,
   std::array<uint64_t, 4> sums{}, counts{};  // for each parity of column and row
   uint64_t clipped = 0;
   for (int y = a.first_row; y < a.last_row; ++y) {
-    const S* row = samples + static_cast<size_t>(y) * static_cast<size_t>(g.width);
+    const size_t start = static_cast<size_t>(y) * static_cast<size_t>(g.width);
+    const S* row = samples + start;
+    const uint8_t* const dark = g.dark ? g.dark->levels.data() + start : nullptr;
     for (int first : {a.left, a.left + 1}) {
       const size_t cell = static_cast<size_t>((first & 1) * 2 + (y & 1));
       const size_t channel = color ? 2 - color_of(cell) : 0;
       const int black = g.black[channel];
       uint64_t sum = 0, count = 0, at_most = 0;
       for (int x = first; x < a.right; x += 2, ++count) {
-        sum += static_cast<uint64_t>(std::max(std::min<int>(row[x], p.max) - black, 0));
+        const int taken = dark ? std::max(black, dark[x] << (p.depth - 8)) : black;
+        sum += static_cast<uint64_t>(std::max(std::min<int>(row[x], p.max) - taken, 0));
         at_most += row[x] >= full;
       }
       if (applied.gains[channel] == applied.smallest()) clipped += at_most;

@@ -122,8 +122,9 @@ struct IspGeometry {
   int width, height;  // size of the samples' area
   const PictureRect* region;
   int binning, phase;
-  std::array<uint16_t, 3> black{};  // red, green and blue levels that are taken off every sample first
-  int added = 1;                    // number of samples whose sum each sample is
+  std::array<uint16_t, 3> black{};    // red, green and blue levels that are taken off every sample first
+  int added = 1;                      // number of samples whose sum each sample is
+  const DarkSamples* dark = nullptr;  // levels that are taken off in place of the black ones where they are higher
 };
 void isp_awb_measure(IspPipeline&, const IspRaw&, const IspGeometry&);
 // sums were made over this many pixels. With 0 pixels the gains stay as they are.

@@ -455,6 +455,26 @@ TEST(Frame, DarkFieldBelongsToTheSamples) {
   }
 }
 
+// White balance makes neutral what the dark field leaves.
+TEST(Frame, WhiteBalanceWithADarkField) {
+  constexpr int kSize = 16;
+  IspParams params;
+  params.width = params.height = kSize;
+  const IspPipelinePtr p = isp_create(params, nullptr);
+  const auto take = [&](std::array<uint8_t, 3> blue_green_red) {
+    std::vector<uint8_t> raw, picture(kSize * kSize * 3);
+    for (size_t i = 0; i < kSize * kSize; ++i)
+      raw.push_back(blue_green_red[bayer_colour_table[i % 2 * 2 + i / kSize % 2]]);
+    EXPECT_TRUE(isp_process_frame(p.get(), {raw, {}}, picture));
+    return picture;
+  };
+  isp_dark_field(p.get())->capture(1, nullptr, nullptr);
+  take({20, 20, 20});
+  isp_dark_field(p.get())->enable(true);
+  isp_start_white_balance(p.get());
+  for (const int v : take({100, 170, 120})) ASSERT_NEAR(v, 150, 1);
+}
+
 // Such a camera bends the dark signal, too, and its tone may change after the capture.
 TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   struct Camera : IspClient {
