@@ -226,7 +226,10 @@ void IDfcBaseImpl::end_capture() {
   if (taken > 0) {
     const size_t size = static_cast<size_t>(width_) * height_ * 3;
     DarkImage image(allocate<uint8_t>(size));
-    for (size_t i = 0; image && i < size; ++i) image[i] = static_cast<uint8_t>((sums[apart_ ? i / 3 : i] / taken) >> 8);
+    // Samples are rounded, since a low gamma turns each level that stays in the dark into a visible grey.
+    const uint32_t half = apart_ ? 128 : 0;
+    for (size_t i = 0; image && i < size; ++i)
+      image[i] = static_cast<uint8_t>(std::min<uint32_t>((sums[apart_ ? i / 3 : i] / taken + half) >> 8, 255));
     if (image && apart_) mark(image.get());
     adopt(std::move(image));
   }

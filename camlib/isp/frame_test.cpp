@@ -504,11 +504,11 @@ TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
     const std::vector<uint8_t> wanted = take(14, 0);
     isp_dark_field(p.get())->enable(true);
     const std::vector<uint8_t> made = take(14, glow);
-    for (size_t i = 0; i < made.size(); ++i) ASSERT_NEAR(made[i], wanted[i], glow ? 5 : 0) << glow << " " << i;
+    for (size_t i = 0; i < made.size(); ++i) ASSERT_NEAR(made[i], wanted[i], glow ? 2 : 0) << glow << " " << i;
   }
 }
 
-// A correction image has 8 bits, also for pictures of 48 bits.
+// A correction image has 8 bits, also for pictures of 48 bits. Its levels are rounded.
 TEST(Frame, DarkFieldOfDeepSamples) {
   IspParams params;
   params.width = 8;
@@ -529,10 +529,10 @@ TEST(Frame, DarkFieldOfDeepSamples) {
   for (const bool captured_deep : {false, true}) {
     isp_dark_field(p.get())->enable(false);
     isp_dark_field(p.get())->capture(1, nullptr, nullptr);
-    take(captured_deep, 3 * 64 + 60, 9000);
+    take(captured_deep, 3 * 64 + 60, 16383);
     isp_dark_field(p.get())->enable(true);
-    EXPECT_EQ(take(false, 200 * 64 + 5, 16383), std::vector<uint16_t>(96, 197));
-    EXPECT_EQ(take(true, 200 * 64 + 5, 16383), std::vector<uint16_t>(96, 197 * 64 + 5));
+    EXPECT_EQ(take(false, 200 * 64 + 5, 16383), std::vector<uint16_t>(96, 196));
+    EXPECT_EQ(take(true, 200 * 64 + 5, 16383), std::vector<uint16_t>(96, 196 * 64 + 5));
   }
 }
 

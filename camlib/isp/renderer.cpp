@@ -221,7 +221,7 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative, bool dark) {
 // nothing to be taken off. A capture gets the samples as they were before the camera applied its tone.
 template <class S>
 std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) {
-  const S* samples = reinterpret_cast<const S*>(raw.samples.data());
+  const S* const samples = reinterpret_cast<const S*>(raw.samples.data());
   const bool captures = p_.dark_field.captures();
   tone_.clear();
   if (p_.params.camera_color && (captures || p_.dark_field.is_enabled())) {
@@ -233,9 +233,9 @@ std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) 
       straight_[v] = static_cast<uint16_t>(i);
     }
     const size_t count = static_cast<size_t>(f_.width) * static_cast<size_t>(f_.height);
-    if (S* const out = captures ? reinterpret_cast<S*>(without_dark_.get(count * sizeof(S))) : nullptr) {
-      for (size_t i = 0; i < count; ++i) out[i] = static_cast<S>(straight_[std::min<int>(samples[i], p_.max)] >> spare);
-      samples = out;
+    if (auto* const out = captures ? reinterpret_cast<uint16_t*>(without_dark_.get(count * 2)) : nullptr) {
+      for (size_t i = 0; i < count; ++i) out[i] = straight_[std::min<int>(samples[i], p_.max)];
+      return p_.dark_field.samples(out, f_.width, f_.height, p_.params.raw_depth);
     }
   }
   return p_.dark_field.samples(samples, f_.width, f_.height, p_.depth);
