@@ -8,13 +8,13 @@
 
 class EdfAligner {
  public:
-  // max_angle: hundredths of a degree; 0: no rotation. check is called often and may throw.
+  // max_angle is in hundredths of a degree, and 0 allows no rotation. check is called often and may throw.
   EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
   ~EdfAligner();
-  void add(const EdfFrame& frame);  // the images in their order
-  // Returns for each image how it lies against the reference, the number of one of them.
+  void add(const EdfFrame& frame);  // must be called for the images in their order
+  // Returns for each image how it lies against the reference, which is the number of one of them.
   std::vector<EdfPlace> places(size_t reference) const;
-  // Whether an image, the reference and all between them show the same thing.
+  // Whether an image, the reference and all images between them show the same thing.
   bool shows_same(size_t image, size_t reference) const;
 
  private:

@@ -40,7 +40,7 @@ Difference difference(const EdfGeometry& geometry, const PackedDib& image, const
   return found;
 }
 
-// The scene through a camera that is moved, zoomed and turned about the centre.
+// Returns what a camera sees of the scene when it is moved, zoomed and turned about the centre.
 PackedDib look(const Scene& scene, double dx, double dy, double scale, double degrees) {
   constexpr int kWidth = 672, kHeight = 504;
   const double c = std::cos(degrees * std::numbers::pi / 180) * scale,
@@ -57,7 +57,7 @@ TEST(EdfAligner, LaysEveryImageOverTheLastOne) {
   struct {
     std::vector<PackedDib> images;
     int max_angle, most;
-    double share;  // of the mean difference that may be left
+    double share;  // share of the mean difference that may be left
   } const rows[] = {
       {{look(scene, 0, 0, 1, 0), look(scene, 10, 0, 1, 0), look(scene, 7, 4, 1, 0)}, 0, 1, 0.05},
       {{look(scene, 0, 0, 1, 0), look(scene, 3, 0, 1.01, 0), look(scene, 3, 5, 1.02, 0)}, 0, 255, 0.3},
@@ -133,11 +133,11 @@ TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   }
 }
 
-// Lengths are measured in the result.
+// Lengths are measured in the result, so its scale must be right.
 TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
   std::vector<PackedDib> images;
   for (const double blur : {1, 10, 20, 30})
-    images.push_back(paint(672, 504, [&](int x, int y, int) {  // a bright cell, sagging as it blurs
+    images.push_back(paint(672, 504, [&](int x, int y, int) {  // shows a bright cell that sags as it blurs
       return static_cast<int>((220 - blur) / (1 + std::exp((std::hypot(x - 336, y - 252) - 80 + blur / 10) / blur)));
     }));
   EXPECT_EQ(align(EdfGeometry(672, 504), images, 0), std::vector<EdfPlace>(4));
@@ -168,7 +168,7 @@ TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {
     return edf_equalize_brightness(image, edf_colour_sums(geometry, image), edf_colour_sums(geometry, last));
   };
   EXPECT_EQ(pixel(equalized(flat(100, 100, 100), flat(100, 100, 50)), 9, 9), (std::vector{50, 50, 50}));
-  // Red that the sums don't see gets an enormous gain.
+  // The colour sums don't see this red, so it gets an enormous gain.
   const PackedDib dot = paint(100, 100, [](int x, int y, int c) { return c < 2 ? 100 : x == 51 && y == 51 ? 200 : 0; });
   const PackedDib red = paint(100, 100, [](int, int, int c) { return c < 2 ? 100 : 200; });
   const PackedDib result = equalized(dot, red);

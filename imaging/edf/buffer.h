@@ -1,4 +1,4 @@
-// Memory of the passes: not set to zero, large pages, std::bad_alloc when there is none.
+// Memory for the passes. It isn't set to zero, has large pages, and throws std::bad_alloc when there is none.
 #pragma once
 #include <new>
 #include <type_traits>

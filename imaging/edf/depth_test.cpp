@@ -12,7 +12,7 @@ int texture(int x, int y, int c) {
   return static_cast<int>(static_cast<unsigned>(x * 7919 + y * 104729 + c * 31) * 2654435761u >> 24);
 }
 
-// Each image is sharp where `sharp` says its number, and plain grey elsewhere.
+// Returns a stack in which each image is sharp where `sharp` returns its number, and plain grey elsewhere.
 std::vector<PackedDib> stack(int images, const std::function<int(int x, int y)>& sharp) {
   std::vector<PackedDib> made;
   for (int i = 0; i < images; ++i)
@@ -34,7 +34,7 @@ struct Map {
     }
     depth.find(selection);
   }
-  // Least and greatest depth in a part of the image.
+  // Returns the least and the greatest depth in a part of the image.
   std::pair<int, int> range(int left, int bottom, int right, int top) const {
     std::pair<int, int> found{1 << 30, -1};
     for (int y = bottom; y < top; ++y)
@@ -47,7 +47,7 @@ struct Map {
 };
 
 TEST(EdfDepth, FindsTheSharpImageAndFillsGaps) {
-  // A gap in which no image shows anything, and in it a speck of image 2.
+  // This stack has a gap in which no image shows anything, and in the gap a speck of image 2.
   Map map(stack(4, [](int x, int y) { return x == 150 && y == 100                ? 2
                                              : std::hypot(x - 150, y - 100) < 30 ? -1
                                                                                  : 1; }),

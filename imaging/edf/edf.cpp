@@ -17,7 +17,8 @@
 
 namespace {
 
-// The most that a method takes for each pixel of the padded plane, with the images that are fetched ahead.
+// Returns the most bytes that a method takes for each pixel of the padded plane, with the images that are fetched
+// ahead.
 int bytes_per_pixel(EdfMethod method) {
   constexpr int kBytes[] = {32, 56, 200, 44};
   return kBytes[static_cast<size_t>(method)];
@@ -57,7 +58,7 @@ class Frames {
     start_ = 30;
   }
 
-  // f(number, frame), with the progress from one share of the fusion to another, in percent.
+  // Calls f(number, frame) for each image. The progress goes from one share of the fusion to another, in percent.
   template <class F>
   void each(bool last_pass, int from, int to, const F& f) {
     const int whole = 95 - start_;
@@ -75,7 +76,7 @@ class Frames {
   const EdfGeometry& geometry_;
   std::vector<EdfSums> sums_;
   std::vector<EdfPlace> places_;
-  PackedDib last_;  // the one that stays where it is
+  PackedDib last_;  // the last image, which stays where it is
   int start_ = 20;
 };
 

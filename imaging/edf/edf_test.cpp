@@ -21,7 +21,7 @@ uint32_t checksum(const PackedDib& image) {
   return ~crc;
 }
 
-// Image i is sharp in the i-th third of the picture.
+// Returns a stack of three, of which image i is sharp in the i-th third of the picture.
 std::vector<PackedDib> thirds() {
   std::vector<PackedDib> images;
   for (int i = 0; i < 3; ++i)
@@ -42,7 +42,7 @@ struct Folder {
   }
 };
 
-// Images that are made when they are asked for, and what the engine does with them.
+// Makes images when they are asked for, and notes what the engine does with them.
 struct Made : EdfSource {
   int images;
   ImageShape size;
@@ -234,7 +234,7 @@ TEST(Edf, RefusesWhatCantBeFused) {
       EXPECT_EQ(huge.run({method}).code, kEdfNoMemory);
       EXPECT_EQ(huge.fetched, 0);
     }
-  // A file that was replaced after it had been looked at.
+  // This source behaves like a file that was replaced after the engine had looked at it.
   Made changed(2, {40, 30, 24}, [](int i) { return flat(40, 30 - i, 9); });
   const EdfResult result = changed.run({});
   EXPECT_EQ(result.code, kEdfOtherSize);
@@ -245,7 +245,7 @@ TEST(Edf, TellsHowFarItIsAndLetsImagesGo) {
   for (const auto method : {Sharpest, Weighted, Frequency, DepthMap})
     for (const auto align : {None, ShiftScale}) {
       Made source(9, {64, 48, 24}, [](int i) { return paint(64, 48, [i](int x, int y, int) { return x * i + y; }); });
-      // Nothing here that could be laid over each other by its features.
+      // These images show nothing by whose features they could be laid over each other.
       EXPECT_EQ(source.run({method, align, {.auto_ref = false}}).code, method == Frequency ? kEdfFailed : kEdfDone);
       EXPECT_EQ(source.progress.front(), 2);
       EXPECT_TRUE(std::is_sorted(source.progress.begin(), source.progress.end()));
@@ -290,7 +290,7 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
   };
   const size_t few = peak(Sharpest, 6);
   EXPECT_LE(peak(Sharpest, 16), few + few / 5);
-  EXPECT_LE(peak(Weighted, 6), 700u);  // of 12 megapixels; with 20, about a gigabyte
+  EXPECT_LE(peak(Weighted, 6), 700u);  // these images have 12 megapixels; with 20 it would be about a gigabyte
 }
 
 TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {

@@ -1,5 +1,5 @@
-// Speed of the engines that make one image from many. Focus stacking: 20 megapixels on all processors, against a plain
-// copy of the image on one.
+// Measures the speed of the engines that make one image from many. Focus stacking runs with 20 megapixels on all
+// processors, against a plain copy of the image on one.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -16,7 +16,7 @@ namespace {
 
 constexpr int kWidth = 5440, kHeight = 3648;
 
-// A picture with areas, edges and noise, sharp in one of two halves.
+// Returns a picture with areas, edges and noise, which is sharp in one of two halves.
 PackedDib picture(int sharp) {
   PackedDib image = PackedDib::create(kWidth, kHeight, 24);
   const DibEdit edit = image.edit();
@@ -40,14 +40,14 @@ double fuse(const std::vector<PackedDib>& images, const EdfCommand& command) {
   });
 }
 
-// The best of a few runs, since either may meet a busy moment of the machine.
+// Compares the best of a few runs of each, since either may meet a busy moment of the machine.
 void compare(const char* name, int rounds, const std::function<void()>& own, const std::function<void()>& library) {
   const double a = best_ms(rounds + 2, own), b = best_ms(rounds, library);
   printf("%.1f ms against %.1f ms\nratio: %s = %.3f\n", a, b, name, a / b);
 }
 
 void compare_with_opencv() {
-  // The surroundings that local colour correction opens with, on 12 megapixels.
+  // The size of the surroundings with which local colour correction opens, for 12 megapixels.
   constexpr int kSize = 2 * (51 * 2999 / 200) + 1;
   cv::Mat plane(3000, 4000, CV_32F), blurred;
   cv::randu(plane, 0, 1);
@@ -76,7 +76,7 @@ int main() {
   const PackedDib one = picture(0), other = picture(1);
   std::vector<uint8_t> copy(one.block().size());
   double single = 1e9, stack = 1e9, plain = 1e9;
-  for (int i = 0; i < 8; ++i) {  // in turns, so that a busy moment of the machine meets all of them
+  for (int i = 0; i < 8; ++i) {  // all run in turns, so that a busy moment of the machine meets all of them
     single = std::min(single, fuse({one}, {}));
     stack = std::min(stack, fuse({one, other, one, other, one, other, one, other, one, other}, {}));
     plain = std::min(plain, time_ms([&] { memcpy(copy.data(), one.block().data(), copy.size()); }));

@@ -1,5 +1,5 @@
-// How well focus stacking does over the range of usual stacks: made objects, whose sharp picture is known, as a camera
-// sees them that focuses plane by plane and meanwhile drifts, grows or turns. Prints shares of wrong results.
+// Measures how well focus stacking does over the range of usual stacks: made objects, whose sharp picture is known, as
+// a camera sees them that focuses plane by plane and meanwhile drifts, grows or turns. Prints shares of wrong results.
 #include <cstdio>
 #include <numbers>
 #include <opencv2/imgproc.hpp>
@@ -12,14 +12,16 @@
 
 namespace {
 
-constexpr int kWidth = 640, kHeight = 480, kMargin = 64, kFine = 2;  // a scene has kFine x kFine pixels for each
+// A scene has kFine x kFine pixels for each pixel of the picture.
+constexpr int kWidth = 640, kHeight = 480, kMargin = 64, kFine = 2;
 const cv::Size kScene((kWidth + 2 * kMargin) * kFine, (kHeight + 2 * kMargin) * kFine);
 
 struct Scene {
-  std::vector<cv::Mat1f> blurred;  // each 1.6 times as much as the one before
-  cv::Mat1f depth;                 // 0..1
+  std::vector<cv::Mat1f> blurred;  // each is blurred 1.6 times as much as the one before
+  cv::Mat1f depth;                 // from 0 to 1
 };
-constexpr double kSharpest = 0.6, kStep = 1.6;  // pixels of blur
+// Radius of the sharpest blur in pixels, and the factor from one blur to the next.
+constexpr double kSharpest = 0.6, kStep = 1.6;
 
 cv::Mat1f noise(uint64_t seed, double blur) {
   cv::RNG random(seed);
@@ -94,7 +96,7 @@ Scene grains() {
   return blur(picture, depth);
 }
 
-// Smooth, with weak scratches and pits.
+// Returns a smooth surface with weak scratches and pits.
 Scene metal() {
   return blur(130 + 20 * noise(10, 80) + 2 * noise(11, 1.2) + 1.5 * noise(12, 4), slope());
 }
@@ -102,11 +104,11 @@ Scene metal() {
 struct Stack {
   const char* name;
   int planes = 10;
-  double drift = 0, growth = 0, turn = 0;  // for each plane: pixels, percent, degrees
-  double noise = 2, step = 1;              // step: depths of field between two planes
+  double drift = 0, growth = 0, turn = 0;  // change from plane to plane, in pixels, percent and degrees
+  double noise = 2, step = 1;              // step is the number of depths of field between two planes
 };
 
-// Where the camera looks at plane i: the scene at place * (x, y, 1), in pixels from the picture's first.
+// Returns where the camera looks at plane i: the scene at place * (x, y, 1), in pixels from the picture's first pixel.
 cv::Matx33d view(const Stack& stack, int i) {
   const double scale = std::pow(1 + stack.growth / 100, i), angle = stack.turn * i * std::numbers::pi / 180;
   const double a = scale * std::cos(angle), b = scale * std::sin(angle), x = kWidth / 2., y = kHeight / 2.;
@@ -121,10 +123,10 @@ cv::Mat1f look(const cv::Mat1f& picture, const cv::Matx33d& view) {
   return out;
 }
 
-// The same with the focus at a depth. depths: how many depths of field the scene has.
+// Does the same with the focus at a depth. depths is the number of depths of field that the scene has.
 cv::Mat1f look(const Scene& scene, const cv::Matx33d& view, double at, double depths) {
   constexpr int kSteps = 1000;
-  float levels[kSteps + 1];  // of the blur at each distance from the focus
+  float levels[kSteps + 1];  // level of the blur at each distance from the focus
   for (int i = 0; i <= kSteps; ++i) {
     const double blur = std::hypot(kSharpest, depths / 2 * i / kSteps);
     levels[i] =
@@ -176,7 +178,7 @@ constexpr std::pair<const char*, Make*> kObjects[] = {
 
 struct Series {
   std::vector<PackedDib> images;
-  cv::Mat1f truth;  // as the last image would show it if all were sharp
+  cv::Mat1f truth;  // the picture as the last image would show it if all of it were sharp
 };
 
 Series photograph(const Scene& scene, const Stack& stack) {
@@ -199,7 +201,7 @@ EdfResult fuse(const Series& series, const EdfCommand& command) {
 }
 
 struct Errors {
-  double apart = 0, lengths = 0;  // pixels; percent
+  double apart = 0, lengths = 0;  // in pixels and in percent
 };
 
 // Returns the largest errors of the places that alignment finds: how far apart two images show the same thing, and how

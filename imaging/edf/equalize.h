@@ -5,10 +5,10 @@
 #include "imaging/edf/geometry.h"
 #include "platform/packed_dib.h"
 
-using EdfSums = std::array<int64_t, 3>;  // of blue, green and red, over a grid of the plane; at least 1
+using EdfSums = std::array<int64_t, 3>;  // sums of blue, green and red over a grid of the plane, each at least 1
 
 EdfSums edf_colour_sums(const EdfGeometry& geometry, const PackedDib& image);
 
-// Where a colour would pass 255, the brightest one becomes 255 and the others keep their share of it. The image itself
-// comes back when the sums agree.
+// Returns the image with the brightness of the reference. Where a colour would pass 255, the brightest colour becomes
+// 255 and the others keep their share of it. The image itself comes back when the sums agree.
 PackedDib edf_equalize_brightness(const PackedDib& image, const EdfSums& sums, const EdfSums& reference);

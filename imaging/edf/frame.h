@@ -7,7 +7,7 @@
 
 // Where a pixel of the result lies in a source image, both counted from the image's first stored pixel.
 struct EdfPlace {
-  double xx = 1, xy = 0, x0 = 0;  // x = xx * X + xy * Y + x0
+  double xx = 1, xy = 0, x0 = 0;  // The source's x is xx * X + xy * Y + x0, where X and Y belong to the result.
   double yx = 0, yy = 1, y0 = 0;
   bool operator==(const EdfPlace&) const = default;
 };
@@ -18,8 +18,8 @@ PackedDib edf_resample(const PackedDib& image, const EdfPlace& place, const Pack
 
 class EdfFrame {
  public:
-  EdfFrame(const EdfGeometry& geometry, PackedDib image);  // 24 bits, of the geometry's size
-  // Row y of the plane: blue, green and red of each pixel. Any thread.
+  EdfFrame(const EdfGeometry& geometry, PackedDib image);  // image has 24 bits and the geometry's size
+  // Writes row y of the plane: blue, green and red of each pixel. Any thread may call this.
   void row(int y, uint8_t* bgr) const;
   int width() const { return geometry_.plane.width; }
 
@@ -29,9 +29,9 @@ class EdfFrame {
   const DibView view_;
 };
 
-constexpr int kEdfGrey = 3;  // channels: 0 blue, 1 green, 2 red
+constexpr int kEdfGrey = 3;  // the channels are 0 blue, 1 green, 2 red and this one
 
-// The rows of a frame channel by channel. The last eight that were asked for are kept.
+// Gives the rows of a frame channel by channel. The last eight rows that were asked for are kept.
 class EdfSplitRows {
  public:
   explicit EdfSplitRows(const EdfFrame& frame) : frame_(frame) {}
@@ -41,5 +41,5 @@ class EdfSplitRows {
   static constexpr int kKept = 8;
   const EdfFrame& frame_;
   int held_[kKept];
-  std::vector<uint8_t> bgr_, rows_;  // made when the first row is asked for
+  std::vector<uint8_t> bgr_, rows_;  // are made when the first row is asked for
 };

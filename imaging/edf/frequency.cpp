@@ -15,7 +15,8 @@
 
 namespace {
 
-// Coarse patterns stay as they are, the finest ones are raised to about twice their strength.
+// Returns the factor of the sharpening filter. Coarse patterns stay as they are, and the finest ones are raised to
+// about twice their strength.
 float sharpening(float d) {
   constexpr float kCut = 0.65f;
   const float u = std::clamp(d - kCut, 0.f, 1.f);
@@ -30,7 +31,8 @@ uint8_t magnitude(float v) {
   return static_cast<uint8_t>(std::min(std::abs(v) + 0.5f, 255.f));
 }
 
-// The weight of a colour: the square of its change by sharpening, and a little more where that makes it brighter.
+// Returns the weight of a colour: the square of its change by sharpening, and a little more where that makes the colour
+// brighter.
 int change(int own, int sharpened) {
   const int e = own - sharpened, m = e * (e - own / 64);
   return m < 4 ? 0 : m;
@@ -63,7 +65,8 @@ class Weights {
                        reach, reach, cv::BORDER_REPLICATE);
   }
 
-  // Images differ in brightness and blur, so there is a step where one of them ends, which is no detail.
+  // Clears the weights near gaps. Images differ in brightness and blur, so there is a step where one of them ends,
+  // which is no detail.
   void clear_near_gaps(const std::vector<uint8_t>& coverage) {
     cv::Mat inside;
     cv::erode(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside,
@@ -71,7 +74,7 @@ class Weights {
     cv::Mat(height_, width_, CV_32S, plane_.data()).setTo(0, inside == 0);
   }
 
-  // Means of 3 x 3; the outer ring takes its own in place, from what is there by then.
+  // Makes means of 3 x 3 weights. The outer ring is replaced in place, by means of what is there by then.
   void smooth() {
     platform::for_rows(height_, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
@@ -102,7 +105,7 @@ class Weights {
   }
 
  private:
-  static constexpr int kReach = 4;  // of the filter, in pixels
+  static constexpr int kReach = 4;  // reach of the filter in pixels
 
   int32_t* row(const EdfBuffer<int32_t>& plane, int y) const {
     return plane.data() + static_cast<size_t>(y) * static_cast<size_t>(width_);
@@ -144,7 +147,7 @@ class Mean {
     for (int v = 0; v < 256; ++v) tone_[v] = static_cast<uint8_t>(v < 192 ? v : v - (v - 184) / 8);
   }
 
-  // Where the image has no data, the reference stands in for it, so that no black edge rings into it.
+  // Adds an image. Where it has no data, the reference takes its place, so that no black edge rings into the result.
   void add(const PackedDib& image, const std::vector<uint8_t>& coverage, const PackedDib& reference) {
     const DibView in = image.view(), stand_in = reference.view();
     const auto covered = [&](int x, int y) {
@@ -218,11 +221,12 @@ class Mean {
   EdfFilter filter_;
   EdfBuffer<float> planes_[3], sums_[3];
   Weights weights_;
-  EdfBuffer<float> total_;  // of the weights of each pixel
+  EdfBuffer<float> total_;  // sum of the weights of each pixel
   uint8_t tone_[256];       // bright tones are pressed together a little
 };
 
-// In the mean of images that differ in brightness, one would see where each of them ends.
+// Returns the image as bright as the reference. In the mean of images that differ in brightness, one would see where
+// each of them ends.
 PackedDib as_bright_as(const PackedDib& reference, const AlignedImage& aligned) {
   const cv::Mat from = ipex_mat_over(aligned.image.view()), onto = ipex_mat_over(reference.view());
   cv::Mat covered;
@@ -303,7 +307,7 @@ void edf_choose_reference(EdfStack& stack) {
   try {
     stack.each(false, [&](int, const PackedDib& image) { entropies.push_back(ipex_grey_entropy(image)); });
   } catch (const cv::Exception&) {
-    return;  // the first image will do
+    return;  // the first image will do as the reference
   }
   std::swap(stack.order[0], stack.order[static_cast<size_t>(ipex_nearest_to_mean(entropies))]);
 }

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Column sums of five rows move on by one row.
+// Moves the column sums of five rows on by one row.
 template <class T>
 ROW_FUNCTION void move_row(const T* enter, const T* leave, int count, uint16_t* __restrict sums) {
   for (int i = 0; i < count; ++i) sums[i] = static_cast<uint16_t>(sums[i] + enter[i] - leave[i]);

@@ -12,10 +12,10 @@
 class EdfPyramid {
  public:
   explicit EdfPyramid(const EdfGeometry& geometry);
-  void build(const EdfFrame& frame);  // replaces what was there
+  void build(const EdfFrame& frame);  // replaces the levels that were there
 
   const EdfFrame& frame() const { return *frame_; }
-  // 16 times the colour, or the plain grey.
+  // Returns a row of 16 times the colour, or of the plain grey.
   const uint16_t* row(int channel, int level, int y) const { return words_.data() + place(channel, level, y); }
 
  private:
@@ -25,11 +25,11 @@ class EdfPyramid {
 
   const EdfGeometry& geometry_;
   std::optional<EdfFrame> frame_;
-  std::vector<size_t> offsets_;  // of each level
+  std::vector<size_t> offsets_;  // offsets of each level
   EdfBuffer<uint16_t> words_;
 };
 
-// Two rows of a coarser level that a row of the finer one lies between, the nearer one first.
+// The two rows of a coarser level between which a row of the finer one lies, the nearer one first.
 struct EdfRowPair {
   int near, far;
 };
@@ -38,7 +38,7 @@ inline EdfRowPair edf_coarse_rows(int fine_height, int y) {
   return {near, far < 0 ? 0 : far < half ? far : half - 1};
 }
 
-// Doubles a coarser level in both directions and smooths it with the binomial 1 2 1: the row of the finer level between
-// the two rows. scratch: fine_width / 2 + 2.
-template <class T>  // uint16_t or int32_t
+// Writes the row of the finer level that lies between the two rows: doubles the coarser level in both directions and
+// smooths it with the binomial 1 2 1. scratch has room for fine_width / 2 + 2 elements.
+template <class T>  // T is uint16_t or int32_t
 void edf_expand_row(const T* near, const T* far, int fine_width, T* scratch, T* out);

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Writes the pixels that lie in `from` at x0 + a * i, y0 + b * i, all of them inside.
+// Writes the pixels that lie in `from` at x0 + a * i, y0 + b * i. All of them must lie inside.
 ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, float a, float b, int first, int last,
                            float* __restrict to) {
   for (int i = first; i < last; ++i) {
@@ -26,13 +26,13 @@ ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, flo
   }
 }
 
-// What least squares compare at each pixel: how the picture changes by a shift across and up, by scale, by an angle and
-// by contrast, and what is left between both images.
+// The number of values that least squares compare at each pixel: how the picture changes by a shift across and up, by
+// scale, by an angle and by contrast, and what is left between both images.
 constexpr int kTerms = 6, kLanes = 16;
 using Products = std::array<double, kTerms * kTerms>;
 
 // Adds up the products of all terms over a row. Each of kLanes sums takes every kLanes-th pixel, so that the order of
-// additions is the same on every processor. image: the row and both of its neighbours.
+// additions is the same on every processor. image has the row and both of its neighbours.
 ROW_FUNCTION void add_products(const float* const (&image)[3], const float* reference, int stride, int first, int last,
                                float centre, float v, float unit, float turns, Products& sums) {
   float lanes[kTerms * kTerms][kLanes] = {};
@@ -40,7 +40,7 @@ ROW_FUNCTION void add_products(const float* const (&image)[3], const float* refe
     float terms[kTerms][kLanes];
     for (int i = 0; i < kLanes; ++i) {
       const float *p = image[1] + x + i, *q = reference + x + i;
-      // The slopes of both images together: one of them may be the sharper.
+      // These are the slopes of both images together, since either may be the sharper one.
       const float across = (p[1] - p[-1] + q[1] - q[-1]) / 4;
       const float up = (image[2][x + i] - image[0][x + i] + q[stride] - q[-stride]) / 4;
       const float u = (static_cast<float>(x + i) - centre) * unit;
@@ -80,8 +80,8 @@ cv::Mat1f edf_details(const cv::Mat1f& plane, double finest) {
 }
 
 cv::Mat1f edf_even_details(const cv::Mat1f& plane) {
-  constexpr double kFinest = 1.5, kAround = 8;  // pixels
-  constexpr double kLeast = 0.01;               // else a smooth picture would show its rounding
+  constexpr double kFinest = 1.5, kAround = 8;  // in pixels
+  constexpr double kLeast = 0.01;               // without this, a smooth picture would show its rounding
   const cv::Mat1f details = edf_details(plane, kFinest), energy = blurred(details.mul(details), kAround);
   cv::Mat1f contrast;
   cv::sqrt(energy + cv::mean(energy)[0] / 2 + kLeast, contrast);
@@ -93,7 +93,7 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
   const int width = image_.cols, height = image_.rows;
   if (width < 3 || height < 3) return fit;
   const auto from = [&](int y) { return move(std::complex<double>(0, y) - centre_) + centre_; };
-  // The part of a row, from `first` on, whose pixels lie within the image, away from its edge.
+  // Returns the part of a row, from `first` on, whose pixels lie within the image, away from its edge.
   const auto within = [&](int y, int first, double rim) {
     std::pair row(first, width - first);
     narrow(from(y).real(), move.turn.real(), rim, width - 1 - rim, row);
@@ -145,7 +145,7 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
 
 EdfFit EdfRefiner::near(const EdfFit& start) const {
   constexpr int kMost = 20;
-  constexpr double kFar = 4, kStill = 0.01;  // pixels
+  constexpr double kFar = 4, kStill = 0.01;  // in pixels
   EdfFit found = start;
   for (int i = 0; i < kMost; ++i) {
     const cv::Matx<double, 5, 1> step = found.slopes.solve(found.rest, cv::DECOMP_CHOLESKY);

@@ -15,17 +15,17 @@ struct EdfMove {
   EdfMove back() const { return {1. / turn, -shift / turn}; }
 };
 
-// Returns a band of frequencies of a plane, without uneven light and noise. finest: the blur that takes away the noise,
-// in pixels.
+// Returns a band of frequencies of a plane, without uneven light and noise. finest is the blur that takes away the
+// noise, in pixels.
 cv::Mat1f edf_details(const cv::Mat1f& plane, double finest);
-// Returns the details with about the same contrast everywhere. So a place counts no less where it is out of focus, and
-// an outline that changes with the focus no more than others.
+// Returns the details with about the same contrast everywhere. So a place that is out of focus counts no less than
+// others, and an outline that changes with the focus counts no more.
 cv::Mat1f edf_even_details(const cv::Mat1f& plane);
 
 // How well an image fits its reference at one place, and the least squares that lead to a better one.
 struct EdfFit {
   EdfMove move;
-  double alike = 0;  // how much of their details both images show if they lie so, up to 1
+  double alike = 0;  // the share of their details that both images show if they lie like this, up to 1
   cv::Matx<double, 5, 5> slopes = {};
   cv::Matx<double, 5, 1> rest = {};
 };
@@ -33,7 +33,7 @@ struct EdfFit {
 // Compares the details of an image with those of a reference where both overlap.
 class EdfRefiner {
  public:
-  // turns: whether the image may have turned.
+  // turns tells whether the image may have turned.
   EdfRefiner(const cv::Mat1f& image, const cv::Mat1f& reference, std::complex<double> centre, bool turns)
       : image_(image), reference_(reference), centre_(centre), turns_(turns) {}
 

@@ -10,7 +10,7 @@
 using enum EdfMethod;
 using enum EdfAlign;
 
-using Colour = std::function<int(int x, int y, int c)>;  // c: 0 blue, 1 green, 2 red
+using Colour = std::function<int(int x, int y, int c)>;  // c is 0 for blue, 1 for green, 2 for red
 
 inline PackedDib paint(int width, int height, const Colour& colour) {
   PackedDib image = PackedDib::create(width, height, 24);
@@ -25,7 +25,8 @@ inline PackedDib flat(int width, int height, int value) {
   return paint(width, height, [=](int, int, int) { return value; });
 }
 
-// A smooth scene that can be looked at from anywhere: 0..255, with structure from 10 to 100 pixels.
+// A smooth scene that can be looked at from anywhere. Its values are 0..255, and it has structure from 10 to 100
+// pixels.
 class Scene {
  public:
   Scene() {

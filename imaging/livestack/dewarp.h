@@ -5,7 +5,8 @@
 
 namespace livestack {
 
-// Both CV_8UC3 or CV_16UC3, of one size. Slow: up to a hundred steps of a minimiser on each level of a pyramid.
+// Both images are CV_8UC3 or CV_16UC3, and of one size. This is slow: it takes up to a hundred steps of a minimiser on
+// each level of a pyramid.
 cv::Mat Dewarp(const cv::Mat& reference, const cv::Mat& frame);
 
 }  // namespace livestack

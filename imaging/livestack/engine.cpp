@@ -33,7 +33,7 @@ void ipex_livestack::Stop() {
 void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
   if (!running_) return;
   cv::Mat copy;
-  Frame oldest;  // freed after the lock
+  Frame oldest;  // this frame is freed after the lock is released
   const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
   if (copied != Result::Done || copy.empty()) return;
   const platform::Lock guard(lock_);
@@ -61,7 +61,7 @@ ipex_livestack::Frame ipex_livestack::next_frame() {
   return frame;
 }
 
-// Of 16 bits a sample the upper 8 are shown, as of a live picture.
+// Returns the stack as a picture. Of 16 bits a sample the upper 8 are shown, as in a live picture.
 static PackedDib picture_of(const cv::Mat& stack) {
   if (stack.depth() == CV_8U) return ipex_mat_to_dib(stack);
   cv::Mat bytes(stack.size(), CV_8UC3);

@@ -1,4 +1,4 @@
-// How often stars are taken for something else, or something else for stars, in films of known motion.
+// Measures how often stars are taken for something else, or something else for stars, in films of known motion.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -40,17 +40,17 @@ cv::Mat picture_of(const cv::Mat1f& light, uint64_t seed, double noise) {
   return picture;
 }
 
-// A field of stars, of which there are the more, the fainter they are.
+// A field of stars, with more faint stars than bright ones.
 struct Sky {
   uint64_t seed;
   int stars;
-  double nebula = 0;  // its brightness
+  double nebula = 0;  // brightness of the nebula
 
-  // clear: how much haze leaves of the light
+  // clear is the share of the light that haze leaves.
   cv::Mat frame(const cv::Matx33d& motion, uint64_t number, double clear = 1) const {
     cv::RNG chance(seed * 7919);
     cv::Mat1f light(kSize, 0.f);
-    if (nebula > 0) {  // with filaments
+    if (nebula > 0) {  // the nebula has filaments
       cv::Mat1f filaments(kSize);
       chance.fill(filaments, cv::RNG::NORMAL, 1, 5);
       cv::GaussianBlur(filaments, filaments, {}, 4);
@@ -75,7 +75,7 @@ struct Sky {
   }
 };
 
-// The share of frames that can't be laid over a clear one once haze has taken light away.
+// Prints the share of frames that can't be laid over a clear one after haze has taken light away.
 void haze() {
   int wrong = 0, all = 0;
   for (const int stars : {12, 25, 40}) {
@@ -92,7 +92,7 @@ void haze() {
   std::printf("ratio: stars hazy frames refused/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// The share of a turning film's frames that are more than 0.5 pixels off, where a nebula holds all features.
+// Prints the share of a turning film's frames that are more than 0.5 pixels off, where a nebula holds all features.
 void nebula() {
   int wrong = 0, all = 0;
   for (const int stars : {15, 30}) {
@@ -115,7 +115,7 @@ void nebula() {
   std::printf("ratio: stars around a nebula wrong/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// The share of films of half-lit planets that pass for star fields.
+// Prints the share of films of half-lit planets that pass for star fields.
 void planets() {
   int taken = 0, all = 0;
   for (const double radius : {30., 50., 80.}) {

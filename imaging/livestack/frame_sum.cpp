@@ -14,7 +14,7 @@ ROW_FUNCTION void add_row(const Sample* __restrict frame, size_t samples, int32_
   for (size_t i = 0; i < samples; ++i) sum[i] += kSign * frame[i];
 }
 
-// Cut at white.
+// Writes the result, cut at white.
 template <class Sample>
 ROW_FUNCTION void show_row(const int32_t* __restrict sum, size_t samples, float scale, Sample* __restrict shown) {
   constexpr int kWhite = std::numeric_limits<Sample>::max();
@@ -56,7 +56,7 @@ void FrameSum::seed(const cv::Mat& first) {
 }
 
 void FrameSum::mean_with(const cv::Mat& frame) {
-  if (count_ == (frame.depth() == CV_8U ? 1 << 23 : 1 << 15)) {  // the sum would not fit
+  if (count_ == (frame.depth() == CV_8U ? 1 << 23 : 1 << 15)) {  // with this frame the sum would not fit
     sum_.convertTo(sum_, -1, 0.5);
     count_ /= 2;
   }

@@ -4,7 +4,7 @@
 
 namespace livestack {
 
-// With 8 bits. The first sample of a pixel weighs 0.299, whatever its colour.
+// Returns a grey picture of 8 bits. The first sample of a pixel weighs 0.299, whatever its colour.
 inline cv::Mat grey_of(const cv::Mat& colour) {
   cv::Mat grey;
   cv::cvtColor(colour, grey, cv::COLOR_RGB2GRAY);

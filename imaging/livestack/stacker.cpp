@@ -17,7 +17,8 @@ double GradientEnergy(const cv::Mat& grey) {
   return grey.cols < 3 ? 0 : cv::norm(grey.colRange(2, grey.cols), grey.colRange(0, grey.cols - 2), cv::NORM_L2SQR);
 }
 
-// The share of its edges that a picture keeps when it is blurred: the larger, the less sharp it is.
+// Returns the share of its edges that a picture keeps when it is blurred. The larger it is, the less sharp is the
+// picture.
 float SharpnessRatio(const cv::Mat& image) {
   const cv::Mat grey = grey_of(image);
   cv::Mat blurred;
@@ -103,7 +104,8 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   }
   size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
   const uint64_t size = frame.total() * frame.elemSize(), held = sum_.window_length() * size;
-  const bool full = held + size > (held + platform::memory_available()) / 2;  // others need the rest
+  // Other parts of the program need the rest of the memory.
+  const bool full = held + size > (held + platform::memory_available()) / 2;
   if (over_bright_ || full) length = std::clamp<size_t>(sum_.window_length(), 1, length);
   sum_.SumWindow(frame, length);
   window_.push_back(light);

@@ -7,9 +7,10 @@
 
 namespace livestack {
 
-constexpr size_t kMostStars = 1000;  // the brightest
+constexpr size_t kMostStars = 1000;  // at most this many stars are returned, the brightest ones
 
-// The brightest first, none near the border. grey: CV_8UC1; the median prefilter changes it.
+// Returns the stars, the brightest first, and none near the border. grey is CV_8UC1, and the median prefilter changes
+// it.
 std::vector<cv::Point2f> DetectStars(cv::Mat& grey, const StarOptions&);
 
 }  // namespace livestack

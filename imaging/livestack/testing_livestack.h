@@ -7,7 +7,7 @@
 
 namespace livestack {
 
-// A frame of a simulated sky, with noise of this sigma.
+// Returns a frame of a simulated sky, with noise of this sigma.
 inline cv::Mat sky_frame(sim::Subject subject, cv::Size size, uint32_t number, float noise) {
   const auto scene = sim::make_scene(subject, size.width, size.height);
   scene->move_to(number);

@@ -4,11 +4,12 @@
 
 namespace livestack {
 
-struct Flow {  // from a pixel to the place whose value it takes
+struct Flow {  // Leads from each pixel to the place whose value it takes.
   cv::Mat1d rows, columns;
 };
 
-cv::Mat1d WarpByFlow(const cv::Mat1d& image, const Flow&);  // bilinear
-cv::Mat spline_warp(const cv::Mat& colour, const Flow&);    // CV_8UC3 or CV_16UC3, by natural cubic splines
+cv::Mat1d WarpByFlow(const cv::Mat1d& image, const Flow&);  // interpolates bilinearly
+// Takes CV_8UC3 or CV_16UC3, and interpolates by natural cubic splines.
+cv::Mat spline_warp(const cv::Mat& colour, const Flow&);
 
 }  // namespace livestack

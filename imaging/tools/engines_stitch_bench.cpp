@@ -1,4 +1,4 @@
-// How many panoramas of sparse specimens are right, and how the time grows with the number of images.
+// Measures how many panoramas of sparse specimens are right, and how the time grows with the number of images.
 #include <cstdio>
 #include <ctime>
 #include <opencv2/imgproc.hpp>
@@ -12,7 +12,7 @@ constexpr int kWidth = 640, kHeight = 480, kStepX = 480, kStepY = 360, kJitter =
 
 enum class Kind { Stain, Glow, Cells, Fibres };
 
-// A specimen with this many objects in each field.
+// Returns a specimen with this many objects in each field.
 cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
   const bool dark = kind == Kind::Glow || kind == Kind::Fibres;
   cv::Mat scene(size, CV_8UC3, cv::Scalar::all(dark ? 15 : 224));
@@ -34,7 +34,7 @@ cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
 
 struct Outcome {
   bool joined, wrong;
-  double seconds;  // of processor time
+  double seconds;  // seconds of processor time
 };
 
 // Stitches a scan of a specimen. The last `empty` fields show nothing.

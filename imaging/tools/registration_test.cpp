@@ -11,7 +11,7 @@
 
 namespace {
 
-// A window of 320 x 240 onto one large texture.
+// Returns a window of 320 x 240 onto one large texture.
 PackedDib texture(int x, int y, uint64_t seed = 5) {
   cv::Mat coarse(60, 70, CV_8UC3), whole;
   cv::RNG(seed).fill(coarse, cv::RNG::UNIFORM, 60, 255);
@@ -47,7 +47,7 @@ TEST(Registration, LaysImagesOverTheReference) {
 TEST(Registration, FindsItsWayInTheDarkToo) {
   const auto dark = [](const PackedDib& image) {
     cv::Mat mat = ipex_mat_from_dib(image) * 0.15;
-    for (int i = 0; i < 20; ++i) mat.at<cv::Vec3b>(11 * i + 5, 15 * i + 5) = {255, 255, 255};  // hot pixels
+    for (int i = 0; i < 20; ++i) mat.at<cv::Vec3b>(11 * i + 5, 15 * i + 5) = {255, 255, 255};  // adds hot pixels
     return ipex_mat_to_dib(mat);
   };
   PackedDib image = dark(texture(7, -4));
@@ -163,7 +163,7 @@ TEST(Registration, MatcherAgreesWithTheLibrary) {
        {std::tuple(61, 1500, 1100), std::tuple(32, 700, 3), std::tuple(61, 5, 1)}) {
     cv::Mat a(count, bytes, CV_8U), b(others, bytes, CV_8U);
     cv::RNG random(3);
-    random.fill(a, cv::RNG::UNIFORM, 0, 4);  // few different ones
+    random.fill(a, cv::RNG::UNIFORM, 0, 4);  // uses only a few different values
     random.fill(b, cv::RNG::UNIFORM, 0, 4);
     for (int i = 0; i < others / 2; ++i) a.row(i * 2).copyTo(b.row(i));
     if (others > 3) b.row(7).copyTo(b.row(900));

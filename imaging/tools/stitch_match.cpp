@@ -27,13 +27,13 @@ std::vector<cv::DMatch> clear_matches(const std::vector<NearestTwo>& forward, co
     const NearestTwo& n = backward[i];
     if (!clear(n)) continue;
     const NearestTwo& back = forward[static_cast<size_t>(n.index[0])];
-    if (clear(back) && static_cast<size_t>(back.index[0]) == i) continue;  // there already
+    if (clear(back) && static_cast<size_t>(back.index[0]) == i) continue;  // the match is in the list already
     matches.emplace_back(n.index[0], static_cast<int>(i), static_cast<float>(n.distance[0]));
   }
   return matches;
 }
 
-double trust(int agreeing, size_t matches) {  // as the library has it
+double trust(int agreeing, size_t matches) {  // returns the library's measure of trust
   return agreeing / (8 + 0.3 * static_cast<double>(matches));
 }
 
@@ -41,9 +41,10 @@ cv::Point2f centred(const ImageFeatures& f, int i) {
   return f.keypoints[static_cast<size_t>(i)].pt - cv::Point2f(cv::Size2f(f.img_size)) / 2;
 }
 
-// The homography that most of the matches agree on, from centre to centre, and the library's measure of trust in it.
+// Returns the homography on which most of the matches agree, from centre to centre, and the library's measure of trust
+// in it.
 MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) {
-  // With that many draws, a third of good matches is enough; a pair with fewer isn't trusted anyway.
+  // With so many draws, a third of good matches is enough. A pair with fewer good matches isn't trusted anyway.
   constexpr int kLeastMatches = 6, kDraws = 500;
   constexpr double kDistance = 3, kMost = 3, kSame = 0.05;
   MatchesInfo info;
@@ -60,7 +61,7 @@ MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vecto
     to.push_back(centred(b, match.trainIdx));
   }
   const cv::Mat homography = cv::findHomography(from, to, cv::RANSAC, kDistance, info.inliers_mask, kDraws);
-  // Many features that all match one and the same agree on a homography that shrinks the image to a point.
+  // Many features that all match a single one agree on a homography that shrinks the image to a point.
   if (homography.empty() || cv::determinant(homography) < 1e-3) return info;
   info.H = homography;
   info.num_inliers = cv::countNonZero(info.inliers_mask);
@@ -209,7 +210,7 @@ cv::Mat resized(const cv::Mat& image, double scale, int interpolation) {
 }
 
 cv::Mat brought_out(const cv::Mat& image, double scale) {
-  constexpr double kNoise = 1, kLight = 6;  // what lies between these sizes is detail
+  constexpr double kNoise = 1, kLight = 6;  // detail is what lies between these two sizes
   constexpr double kContrast = 30;
   cv::Mat grey, detail, light, strength, result;
   cv::cvtColor(image, grey, cv::COLOR_BGR2GRAY);

@@ -22,8 +22,8 @@ bool is_narrow(cv::Size common, cv::Size image) {
   return common.area() < kLeast * image.area();
 }
 
-// Returns the part of image a that image b covers when b's first pixel lies at this place of a; nothing if it is
-// narrow.
+// Returns the part of image a that image b covers when b's first pixel lies at this place of a, or nothing if that part
+// is narrow.
 cv::Rect overlap(cv::Size a, cv::Size b, cv::Point at) {
   const cv::Rect common = cv::Rect({}, a) & cv::Rect(at, b);
   return is_narrow(common.size(), a) ? cv::Rect() : common;
@@ -31,8 +31,8 @@ cv::Rect overlap(cv::Size a, cv::Size b, cv::Point at) {
 
 // A place where one image may lie on another.
 struct Place {
-  cv::Point at;   // of the first pixel
-  double weight;  // how much of the detail of both images this place explains, less what contradicts
+  cv::Point at;   // place of the first pixel
+  double weight;  // how much of the detail of both images this place explains, less what contradicts it
 };
 
 // common: the sum of the products of both details. a, b: the sums of their squares.
@@ -248,8 +248,8 @@ class Groups {
 
 using Points = std::vector<std::pair<cv::Point2f, cv::Point2f>>;
 
-// Finds the most telling patches of image a in image b, and adds their centres in both to the points. at: roughly where
-// b's first pixel lies on a.
+// Finds the most telling patches of image a in image b, and adds their centres in both to the points. at is roughly
+// where b's first pixel lies on a.
 void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& points) {
   constexpr int kRadius = 16, kReach = 14, kMost = 30, kApart = 14, kAround = kRadius + kReach;
   constexpr double kTelling = 0.2, kAlike = 0.8;
@@ -289,13 +289,13 @@ void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& poin
 // The overlap of two images, as seen at full detail.
 struct Overlap {
   int a, b;
-  cv::Point shift;     // in small pictures
-  Points points = {};  // that seem to be the same
-  int agreeing = 0;    // points by which one image is only shifted and turned on the other
+  cv::Point shift;     // counts in pixels of the small pictures
+  Points points = {};  // points that seem to be the same in both images
+  int agreeing = 0;    // number of points by which one image is only shifted and turned on the other
   double extent = 0;   // the diagonal of the area in which the agreeing points lie
 };
 
-// Compares two images at full detail where they overlap. scale: of the small pictures.
+// Compares two images at full detail where they overlap. scale is that of the small pictures.
 void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& overlap) {
   constexpr double kDistance = 2;
   const cv::Point2d exactly = cv::Point2d(overlap.shift) / scale;
@@ -318,7 +318,7 @@ void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& over
   overlap.extent = std::hypot(around.width, around.height);
 }
 
-// Whether the overlap shows certainly the same in both images. A single object isn't enough, since others may look like
+// Whether the overlap certainly shows the same in both images. A single object isn't enough, since others may look like
 // it, unless the images lie as others do: a scan has equal steps.
 bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
   constexpr int kFewest = 6, kSameStep = 3;
@@ -334,7 +334,7 @@ bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
 
 std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
                                     const std::function<void(double)>& progress) {
-  constexpr double kSide = 139;  // of a square with as many pixels as a small picture
+  constexpr double kSide = 139;  // side of a square with as many pixels as a small picture
   const int count = static_cast<int>(details.size());
   const size_t largest = std::ranges::max(details, {}, [](const cv::Mat& m) { return m.total(); }).total();
   const double smaller = std::min(1., kSide / std::sqrt(static_cast<double>(largest)));

@@ -9,11 +9,11 @@
 
 // Two images that overlap, and where points of the specimen lie in the first and in the second image, in pixels.
 struct PlacedPair {
-  int a, b;  // a < b
+  int a, b;  // a is less than b
   std::vector<std::pair<cv::Point2f, cv::Point2f>> points;
 };
 
-// Returns the pairs that certainly overlap. details: of all images at this scale, as detail_of returns them. progress
+// Returns the pairs that certainly overlap. details holds all images at this scale, as detail_of returns them. progress
 // gets the share that is done.
 std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
                                     const std::function<void(double)>& progress);
