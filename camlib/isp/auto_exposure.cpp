@@ -13,6 +13,7 @@ constexpr int kMaxTarget = 220;
 constexpr int kOverexposed = 250;  // above this mean level nobody knows by how much the picture is too bright
 constexpr int kNear = 5;           // difference from the target, in levels, from which on the exposure changes
 constexpr int kNoise = 2;          // levels by which the mean of a still scene may differ from frame to frame
+constexpr int kJump = 4;           // greatest factor between the means at neighbouring gains or times of a sensor
 // A step is taken at every third frame, since the two frames after a change may still show the old values.
 constexpr uint32_t kStep = 3;
 
@@ -71,16 +72,19 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
 
   const double least_gain = gain_free ? ae.gain_min : s.gain;
   const double light = 1.0 * s.exposure_time * s.gain;
-  const AePoint last = std::exchange(m < target ? ae.dark : ae.bright, {m, light});
+  AePoint& last = m < target ? ae.dark : ae.bright;
   const bool unmoved = last.light > 0 && std::abs(m - last.mean) <= kNoise;
-  if (unmoved && light != last.light) {  // some cameras show a change only in the fourth frame
+  if (!unmoved) last.mean = m;  // an unmoved mean stays, so that a slow change of the lamp adds up
+  if (std::exchange(last.light, light) != light && unmoved) {  // some cameras show a change only in the fourth frame
     ae.frames = kStep - 1;
     return;
   }
   // A quarter of the light is safe: even a picture that is hardly overexposed doesn't become black.
   double next = light * (m > kOverexposed ? 0.25 : std::clamp(1.0 * target / std::max<int64_t>(m, 1), 0.1, 10.0));
-  // A sensor with few gains may jump over the target.
-  if (unmoved && ae.dark.light > 0 && ae.dark.light < ae.bright.light) next = (ae.dark.light + ae.bright.light) / 2;
+  // A sensor with few gains may jump over the target. Means that are further apart than by such a jump come from a
+  // scene that has changed.
+  if (unmoved && ae.dark.light < ae.bright.light && ae.bright.mean < kJump * ae.dark.mean)
+    next = (ae.dark.light + ae.bright.light) / 2;
 
   s.exposure_time = static_cast<uint32_t>(std::clamp(next / least_gain, 1.0 * ae.time_min, 1.0 * ae.time_max));
   if (!gain_free) return;
