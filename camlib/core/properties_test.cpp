@@ -328,6 +328,11 @@ TEST(Picture, WhiteBalanceStaysAsItWasInAnOverexposedFrame) {
     EXPECT_EQ(good.first, 0);
     EXPECT_NE(good.second, (std::array<int32_t, 3>{}));
     EXPECT_EQ(bad, std::pair(1, good.second));
+    // Gains that are set by hand cause the same event, which must not pass for another refusal.
+    int refused = -1;
+    EXPECT_EQ(Zentrix_put_WhiteBalanceGain(c.camera, good.second.data()), S_OK);
+    EXPECT_EQ(Zentrix_get_Option(c.camera, ZENTRIX_OPTION_WHITEREFUSED, &refused), S_OK);
+    EXPECT_EQ(refused, 0);
   }
 }
 

@@ -164,7 +164,10 @@ bool isp_put_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
   if (!p || !p->params.color) return p != nullptr;
   std::array<int32_t, 3> g{};
   std::ranges::transform(gains, g.begin(), [](int32_t v) { return clamp_to(v, -127, 127); });
-  change(p, [&](IspState& s) { s.wb_gains = {g[0] + 128, g[1] + 128, g[2] + 128}; });
+  change(p, [&](IspState& s) {
+    s.wb_gains = {g[0] + 128, g[1] + 128, g[2] + 128};
+    s.white_refused = false;  // on_wb_gains is called as after a measurement
+  });
   tell_camera(p, kGains);
   isp_store(*p, {{"WBGainR", g[0]}, {"WBGainG", g[1]}, {"WBGainB", g[2]}});
   p->client.on_wb_gains(g);
