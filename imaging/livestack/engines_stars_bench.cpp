@@ -105,9 +105,9 @@ void nebula() {
         const cv::Matx33d motion = turn_and_shift(turn, {10 * turn, -5 * turn});
         PackedDib frame = ipex_mat_to_dib(sky.frame(motion, 1));
         const auto found = match_stars(stars_of(ipex_mat_over(frame.view())), first, kSize);
-        std::vector<cv::Point2f> shared;
+        RegistrationMatcher::Pairs shared;
         const bool alike = features.align(frame, nullptr, nullptr, &shared) == Result::Done;
-        const bool asked = !alike || StarField(reference).wider_than(shared);
+        const bool asked = !alike || StarField(reference).wider_than(shared.reference);
         ++all, wrong += !asked || !found || error_of(*found, motion) > 0.5;
       }
     }

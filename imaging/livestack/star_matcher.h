@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "imaging/livestack/settings.h"
+#include "imaging/tools/registration.h"
 #include "platform/change.h"
 
 namespace livestack {
@@ -27,7 +28,9 @@ class StarField {
   explicit StarField(const PackedDib& reference);  // reference has 24 bits
   // Whether the reference's stars are spread over a clearly larger area than these places.
   bool wider_than(const std::vector<cv::Point2f>& places) const;
-  Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel) const;
+  // shared may be null; otherwise the motion must bring these features together, too.
+  Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel,
+               const RegistrationMatcher::Pairs* shared = nullptr) const;
 
  private:
   const cv::Size size_;

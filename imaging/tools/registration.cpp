@@ -36,9 +36,7 @@ Features describe(const cv::Mat& image) {
   return f;
 }
 
-struct Pairs {
-  std::vector<cv::Point2f> image, reference;
-};
+using Pairs = RegistrationMatcher::Pairs;
 
 // Returns the points that are each other's nearest, and clearly nearer than the second best.
 Pairs match(const Features& image, const Features& reference) {
@@ -240,7 +238,7 @@ RegistrationMatcher::RegistrationMatcher(const PackedDib& reference, const std::
 RegistrationMatcher::~RegistrationMatcher() = default;
 
 Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* coverage, const std::atomic<bool>* cancel,
-                                  std::vector<cv::Point2f>* shared) const {
+                                  Pairs* shared) const {
   const DibView in = image.view(), reference = state_->reference.view();
   if (in.bits != 24 || image.raw() || in.width != reference.width || in.height != reference.height)
     return Result::Failed;
@@ -258,7 +256,9 @@ Result RegistrationMatcher::align(PackedDib& image, std::vector<uint8_t>* covera
         CV_Assert(plausible(pairs, motion, from.size()));
         const std::vector<double> apart = distances(pairs, motion.homography);
         for (size_t i = 0; shared && i < apart.size(); ++i) {
-          if (apart[i] < motion.near) shared->push_back(pairs.reference[i]);
+          if (apart[i] >= motion.near) continue;
+          shared->image.push_back(pairs.image[i]);
+          shared->reference.push_back(pairs.reference[i]);
         }
         aligned = moved_by(image, cv::Mat(motion.homography), covered);
         const cv::Mat to = ipex_mat_over(aligned.view()), mask(to.size(), CV_8U, covered.data());
