@@ -192,15 +192,18 @@ int64_t cost_of(const Level& image, const Level& reference, const Area& area, co
   return cost;
 }
 
-int brightness(const Level& level, int x, int y) {
-  const uint32_t p = level.row(y)[level.places[static_cast<size_t>(x)]];
-  return static_cast<int>((p & 255) + (p >> 8 & 255) + (p >> 16 & 255));
+ROW_FUNCTION void brightness_row(const uint32_t* words, const int32_t* places, int count, float* __restrict out) {
+  for (int i = 0; i < count; ++i) {
+    const uint32_t p = words[places[i]];
+    out[i] = static_cast<float>(static_cast<int>((p & 255) + (p >> 8 & 255) + (p >> 16 & 255)));
+  }
 }
 
 cv::Mat1f brightness(const Level& level) {
   cv::Mat1f plane(level.size.height, level.size.width);
-  for (int y = 0; y < plane.rows; ++y)
-    for (int x = 0; x < plane.cols; ++x) plane(y, x) = static_cast<float>(brightness(level, x, y));
+  platform::for_rows(plane.rows, edf_band(plane.cols), [&](int first, int last) {
+    for (int y = first; y < last; ++y) brightness_row(level.row(y), level.places.data(), plane.cols, plane[y]);
+  });
   return plane;
 }
 

@@ -16,12 +16,12 @@ namespace {
 // Writes the pixels that lie in `from` at x0 + a * i, y0 + b * i. All of them must lie inside.
 ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, float a, float b, int first, int last,
                            float* __restrict to) {
+  const float *right = from + 1, *above = from + width, *corner = above + 1;
   for (int i = first; i < last; ++i) {
     const float x = x0 + a * static_cast<float>(i), y = y0 + b * static_cast<float>(i);
-    const int left = static_cast<int>(x), below = static_cast<int>(y);
+    const int left = static_cast<int>(x), below = static_cast<int>(y), at = below * width + left;
     const float fx = x - static_cast<float>(left), fy = y - static_cast<float>(below);
-    const float* p = from + below * width + left;
-    const float low = p[0] + (p[1] - p[0]) * fx, high = p[width] + (p[width + 1] - p[width]) * fx;
+    const float low = from[at] + (right[at] - from[at]) * fx, high = above[at] + (corner[at] - above[at]) * fx;
     to[i] = low + (high - low) * fy;
   }
 }
@@ -58,6 +58,10 @@ ROW_FUNCTION void add_products(const float* const (&image)[3], const float* refe
   for (size_t j = 0; j < sums.size(); ++j) sums[j] = std::accumulate(lanes[j], lanes[j] + kLanes, 0.);
 }
 
+ROW_FUNCTION void even_row(const float* energy, float least, int count, float* __restrict details) {
+  for (int i = 0; i < count; ++i) details[i] /= std::sqrt(energy[i] + least);
+}
+
 // Narrows a range of whole numbers i to those for which start + step * i lies between two limits.
 void narrow(double start, double step, double low, double high, std::pair<int, int>& range) {
   if (step == 0) step = 1e-99;
@@ -67,25 +71,27 @@ void narrow(double start, double step, double low, double high, std::pair<int, i
            static_cast<int>(std::clamp(std::floor(b) + 1, from, to))};
 }
 
-cv::Mat1f blurred(const cv::Mat1f& plane, double sigma) {
-  cv::Mat1f out = plane.clone();
-  wide_blur(out, 0, sigma);
-  return out;
-}
-
 }  // namespace
 
-cv::Mat1f edf_details(const cv::Mat1f& plane, double finest) {
-  return blurred(plane, finest) - blurred(plane, std::max(plane.cols, plane.rows) / 32.);
+cv::Mat1f edf_details(cv::Mat1f plane, double finest) {
+  cv::Mat1f details = plane.clone();
+  wide_blur(details, 0, finest);
+  wide_blur(plane, 0, std::max(plane.cols, plane.rows) / 32.);
+  details -= plane;
+  return details;
 }
 
-cv::Mat1f edf_even_details(const cv::Mat1f& plane) {
+cv::Mat1f edf_even_details(cv::Mat1f plane) {
   constexpr double kFinest = 1.5, kAround = 8;  // in pixels
   constexpr double kLeast = 0.01;               // without this, a smooth picture would show its rounding
-  const cv::Mat1f details = edf_details(plane, kFinest), energy = blurred(details.mul(details), kAround);
-  cv::Mat1f contrast;
-  cv::sqrt(energy + cv::mean(energy)[0] / 2 + kLeast, contrast);
-  return details / contrast;
+  cv::Mat1f details = edf_details(plane, kFinest), &energy = plane;
+  cv::multiply(details, details, energy);
+  wide_blur(energy, 0, kAround);
+  const auto least = static_cast<float>(cv::mean(energy)[0] / 2 + kLeast);
+  platform::for_rows(energy.rows, edf_band(energy.cols), [&](int first, int last) {
+    for (int y = first; y < last; ++y) even_row(energy[y], least, energy.cols, details[y]);
+  });
+  return details;
 }
 
 EdfFit EdfRefiner::at(const EdfMove& move) const {

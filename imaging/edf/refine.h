@@ -15,12 +15,14 @@ struct EdfMove {
   EdfMove back() const { return {1. / turn, -shift / turn}; }
 };
 
+// Both functions write over the plane that they are given: new memory for each step would take as long as their work.
+//
 // Returns a band of frequencies of a plane, without uneven light and noise. finest is the blur that takes away the
 // noise, in pixels.
-cv::Mat1f edf_details(const cv::Mat1f& plane, double finest);
+cv::Mat1f edf_details(cv::Mat1f plane, double finest);
 // Returns the details with about the same contrast everywhere. So a place that is out of focus counts no less than
 // others, and an outline that changes with the focus counts no more.
-cv::Mat1f edf_even_details(const cv::Mat1f& plane);
+cv::Mat1f edf_even_details(cv::Mat1f plane);
 
 // How well an image fits its reference at one place, and the least squares that lead to a better one.
 struct EdfFit {
