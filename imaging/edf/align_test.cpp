@@ -133,6 +133,18 @@ TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   }
 }
 
+// Large pictures are compared at a coarser level, where such a step is a small part of a pixel, and a strip has few
+// rows.
+TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
+  const Scene scene;
+  for (const int height : {672, 160}) {
+    std::vector<PackedDib> images;
+    for (const double dx : {0., 0.8, 1.6})
+      images.push_back(paint(2688, height, [&](int x, int y, int c) { return scene((x + dx) / 4., y / 4., c); }));
+    EXPECT_NEAR(align(EdfGeometry(2688, height), images, 0)[1].x0, 0.8, 0.3) << height;
+  }
+}
+
 // Lengths are measured in the result, so its scale must be right.
 TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
   std::vector<PackedDib> images;

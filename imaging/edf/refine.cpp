@@ -143,7 +143,9 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     const auto [first, last] = within(y, 1, rim);
     common_area += last - first;
   }
-  const double share = std::min(common_area / ((width - 2 * rim) * (height - 2 * rim)), 1.);
+  // A way of up to 4 pixels costs nothing, or else small moves would seem worse than none.
+  const auto inner = [&](int side) { return std::max(side - 2 * (rim + 4), 1.); };
+  const double share = std::min(common_area / (inner(width) * inner(height)), 1.);
   const double nothing = 0.01 * width * height;
   fit.alike = share * common * std::abs(common) / (energy * other + nothing * nothing);
   return fit;
