@@ -14,7 +14,7 @@ class EdfAligner {
   void add(const EdfFrame& frame);  // must be called for the images in their order
   // Returns for each image how it lies against the reference, which is the number of one of them.
   std::vector<EdfPlace> places(size_t reference) const;
-  // Whether an image, the reference and all images between them show the same thing.
+  // Whether an image shows the same thing as the reference.
   bool shows_same(size_t image, size_t reference) const;
 
  private:

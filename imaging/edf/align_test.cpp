@@ -145,6 +145,22 @@ TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   }
 }
 
+TEST(EdfAligner, PassesOverAnImageWithoutLight) {
+  const Scene scene;
+  const EdfGeometry geometry(672, 504);
+  std::vector<PackedDib> images;
+  for (int i = 0; i < 6; ++i) images.push_back(look(scene, 4 * i, 0, 1, 0));
+  for (const size_t dark : {0, 2}) {
+    EdfAligner aligner(geometry, 0, [] {});
+    for (size_t i = 0; i < 6; ++i) aligner.add(EdfFrame(geometry, i == dark ? flat(672, 504, 0) : images[i]));
+    const std::vector<EdfPlace> places = aligner.places(5);
+    for (size_t i = 0; i < 6; ++i) {
+      EXPECT_EQ(aligner.shows_same(i, 5), i != dark) << i;
+      EXPECT_TRUE(i == dark || std::abs(places[i].x0 - 4. * static_cast<double>(5 - i)) < 0.2) << i;
+    }
+  }
+}
+
 // Lengths are measured in the result, so its scale must be right.
 TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
   std::vector<PackedDib> images;
