@@ -283,6 +283,7 @@ struct EdfAligner::State {
   double key_alike = 0;                       // how alike the key image and the one that is most like it are
   Seen before;                                // the image that `previous` holds
   double unlike_still = 0, unlike_moved = 0;  // sums over all images, without and with their moves
+  double most_gained = 0;                     // by how much an image became more alike by its move, at most
 
   bool far() const { return start.dx != 0 || start.dy != 0; }
   EdfPair start_at(size_t level) const { return {start.dx >> level, start.dy >> level}; }
@@ -418,6 +419,7 @@ struct EdfAligner::State {
     scenes.push_back(scenes[key.number]);
     unlike_still += 1 - fits.still.alike;
     unlike_moved += 1 - fits.moved.alike;
+    most_gained = std::max(most_gained, fits.moved.alike - fits.still.alike);
     return true;
   }
 
@@ -515,13 +517,15 @@ void EdfAligner::add(const EdfFrame& frame) {
 }
 
 // Returns the places. Scales and angles too small to tell count as none. So do all moves if the images are hardly more
-// alike by them: far from the focus, a little scale passes for a part of the blur, and would add up to a result of
-// another size.
+// alike by them, neither all together nor a single one after a knock: far from the focus, a little scale passes for a
+// part of the blur, and would add up to a result of another size.
 std::vector<EdfPlace> EdfAligner::places(size_t reference) const {
   constexpr double kPlainly = 0.9;
+  // A knock by 5 pixels gives 0.09 and more, a stack that stays still 0.02 and less.
+  constexpr double kKnock = 0.05;
   const State& s = *state_;
   std::vector<EdfPlace> places(s.moves.size());
-  if (s.unlike_moved >= kPlainly * s.unlike_still) return places;
+  if (s.unlike_moved >= kPlainly * s.unlike_still && s.most_gained < kKnock) return places;
   const std::complex<double> centre = s.centre(0);
   for (size_t i = 0; i < places.size(); ++i) {
     if (i == reference) continue;

@@ -145,6 +145,20 @@ TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   }
 }
 
+// In a stack full of noise, only the one image that was taken after a knock differs plainly by its place.
+TEST(EdfAligner, FollowsASingleKnock) {
+  const Scene scene;
+  const PackedDib before = look(scene, 0, 0, 1, 0), after = look(scene, 5, 0, 1, 0);
+  std::vector<PackedDib> images;
+  for (uint32_t i = 0; i < 16; ++i)
+    images.push_back(paint(672, 504, [&, i](int x, int y, int c) {
+      uint32_t random = (i * 504 + static_cast<uint32_t>(y)) * 672 + static_cast<uint32_t>(x);
+      for (int k = 0; k < 3; ++k) random = (random ^ random >> 15) * 0x2C1B3C6D + 1;
+      return (i < 15 ? before : after).view().row(y)[3 * x + c] / 5 + static_cast<int>(random >> 25);
+    }));
+  EXPECT_NEAR(align(EdfGeometry(672, 504), images, 0)[3].x0, 5, 0.5);
+}
+
 TEST(EdfAligner, PassesOverAnImageWithoutLight) {
   const Scene scene;
   const EdfGeometry geometry(672, 504);
