@@ -127,7 +127,7 @@ class PairMatcher {
   // A repeated pattern fits at several places. The images tell which is the right one.
   MatchesInfo verify(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) const {
     constexpr int kPlaces = 5;
-    constexpr double kLeastConfidence = 0.5, kClearly = 0.02;
+    constexpr double kLeastConfidence = 0.5, kClearly = 0.005;
     const auto detail = [&](const ImageFeatures& f) { return details_[static_cast<size_t>(f.img_idx)]; };
     MatchesInfo best = agreement(a, b, std::move(matches)), place = best;
     const size_t all = best.matches.size();
