@@ -34,7 +34,7 @@ bool unpack_bzip2_into(std::span<const uint8_t> packed, std::span<uint8_t> out) 
     const unsigned before = s.avail_in;
     code = BZ2_bzDecompress(&s);
     made += chunk - s.avail_out;
-    if (code == BZ_OK && s.avail_out == chunk && s.avail_in == before) break;  // the stream ends too early
+    if (code == BZ_OK && s.avail_out == chunk && s.avail_in == before) break;  // the stream ends before its end mark
     if (code == BZ_OK && s.avail_in == 0 && taken == packed.size() && s.avail_out > 0) break;
   }
   const bool whole = code == BZ_STREAM_END && s.avail_in == 0 && taken == packed.size();

@@ -6,7 +6,7 @@
 namespace platform {
 
 int log_level();                                  // at level 0 nothing is logged
-void set_log_level(int level);                    // for tests
+void set_log_level(int level);                    // lets tests change the level
 void log_line(int level, std::string_view line);  // writes a line such as "zentrix: ..." if level <= log_level()
 
 }  // namespace platform

@@ -22,7 +22,7 @@ struct Waiting {
 struct Window {
   explicit Window(std::function<void()> w) : wake(std::move(w)) {}
 
-  Mutex wake_mutex;  // held while wake runs, so that remove_window can wait for it
+  Mutex wake_mutex;  // held while wake runs, so that remove_window can wait for the end of wake
   std::function<void()> wake GUARDED_BY(wake_mutex);
   Mutex mutex;
   std::deque<Waiting> queue GUARDED_BY(mutex);
@@ -50,7 +50,7 @@ std::shared_ptr<Window> find(WindowId id) {
 bool post(WindowId id, Waiting&& item) {
   const auto window = find(id);
   if (!window) return false;
-  Waiting replaced;  // its payload is freed outside the lock
+  Waiting replaced;  // declared before the lock, so that the payload of a replaced message is freed after unlocking
   {
     Lock lock(window->mutex);
     if (window->gone) return false;
@@ -87,7 +87,7 @@ bool post_call(WindowId id, std::function<void()> call) {
 void drop_messages(WindowId id, uint32_t number) {
   const auto window = find(id);
   if (!window) return;
-  std::vector<Waiting> dropped;  // their payloads are freed outside the lock
+  std::vector<Waiting> dropped;  // declared before the lock, so that the payloads are freed after unlocking
   Lock lock(window->mutex);
   auto& queue = window->queue;
   const auto first = std::stable_partition(queue.begin(), queue.end(),

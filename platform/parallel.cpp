@@ -114,7 +114,7 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
     return;
   }
   char mark;
-  // An exception is passed on by hand: one that left through the scheduler would skip both ends of the hand-over.
+  // An exception is passed on by hand: if it left through the scheduler, it would skip both ends of the hand-over.
   std::atomic<bool> failed = false;
   std::exception_ptr failure;
   const std::atomic<bool>* const cancel = cancel_flag();
@@ -145,7 +145,7 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
 struct Workers::State {
   State(int threads, bool low)
       : arena(std::max(1, threads), 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {
-    // Initialised now, since the process may be ending when the arena is first used.
+    // The arena is initialised at once: when it is first used, the process may already be ending.
     if (const Inside inside; inside) arena.initialize();
   }
   tbb::task_arena arena;

@@ -21,7 +21,7 @@ void for_rows(int rows, F&& f) {
       const_cast<std::remove_const_t<Body>*>(&f));
 }
 
-// Does the same with bands of at least `smallest` rows, for loops with a cost for each band.
+// Does the same as for_rows above, but with bands of at least `smallest` rows, for loops with a cost for each band.
 template <class F>
 void for_rows(int rows, int smallest, F&& f) {
   using Body = std::remove_reference_t<F>;

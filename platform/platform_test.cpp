@@ -52,7 +52,7 @@ TEST(Messages, KeepOrderReplaceFramesAndFreeWhatNobodyTakes) {
   EXPECT_TRUE(post_message(window, 1));
   EXPECT_TRUE(post_latest(window, 2, 10));
   EXPECT_TRUE(post_call(window, [&] { order += "call "; }));
-  EXPECT_TRUE(post_latest(window, 2, 11));  // replaces the first message
+  EXPECT_TRUE(post_latest(window, 2, 11));  // this message replaces the first one
   EXPECT_TRUE(post_message(window, 3, 0, 0, std::move(held)));
   EXPECT_EQ(wakes, 4);
   Message m;
@@ -139,7 +139,7 @@ TEST(Settings, AStartOnAFullDiskKeepsThem) {
       sqlite3_exec(db, sql.c_str(), add, &count, nullptr);
       return count;
     };
-    if (fork() == 0) {  // a program that ends without closing the file
+    if (fork() == 0) {  // the child process plays a program that ends without closing the file
       rows(
           "CREATE TABLE settings(path TEXT COLLATE NOCASE, name TEXT COLLATE NOCASE, value,"
           " PRIMARY KEY(path, name)) WITHOUT ROWID; INSERT INTO settings VALUES('Software/Test', 'Number', 7)");
@@ -264,7 +264,8 @@ struct WithoutOverride {
   }
 };
 
-// The folder belongs to somebody else, for example, so no new file can be made there.
+// The test takes away the right to write to the folder. So no new file can be made there, as in a folder of somebody
+// else.
 TEST(Files, AFileThatMayBeWrittenStaysTheSameWhereItsFolderIsClosed) {
   const std::string folder = testing::TempDir() + "platform_closed." + std::to_string(getpid()), file = folder + "/a";
   mkdir(folder.c_str(), 0700);

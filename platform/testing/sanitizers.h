@@ -14,8 +14,8 @@ extern "C" __attribute__((used, visibility("default"))) inline const char* __tsa
          "race:QEvent::type\n";  // an event that Qt passes from one thread to another
 }
 
-// The search for leaks sometimes crashes on what it notes of thread-local variables; it finds leaks without that, too.
-// OpenCL compilers set a signal stack of their own.
+// The search for leaks sometimes crashes on what the sanitizer notes of thread-local variables, and finds leaks without
+// these notes, too. The sanitizer gets no signal stack, since OpenCL compilers set one of their own.
 extern "C" __attribute__((used, visibility("default"))) inline const char* __asan_default_options() {
   return "intercept_tls_get_addr=0:use_sigaltstack=0";
 }
