@@ -91,8 +91,8 @@ DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(
     if (edge_button_) edge_button_->setChecked(seen);
     emit seen_changed(seen);
   });
-  // A floating pane that goes back among other tabs stays in front. This call is queued, because the pane must have its
-  // place first.
+  // A floating pane that the user puts back among other tabs stays in front. This call is queued, because the pane must
+  // have its place first.
   connect(
       this, &QDockWidget::topLevelChanged, this,
       [this](bool floating) {
@@ -107,7 +107,7 @@ DockPane::DockPane(int id, const QString& title, QWidget* parent) : QDockWidget(
   }
 }
 
-// While the content is deleted, the focus changes once more.
+// Stops listening to changes of the focus, since the focus changes once more while the content is deleted.
 DockPane::~DockPane() {
   disconnect(qApp, nullptr, this, nullptr);
 }
@@ -162,7 +162,7 @@ void DockPane::lie_over_middle() {
   inner_edge_->setGeometry(inner);
   inner_edge_->show();
   inner_edge_->raise();
-  const int line = fontMetrics().height();  // leaves room for the title's own button
+  const int line = fontMetrics().height();  // about the width of the title's own button, for which the pin leaves room
   pin_->setGeometry(place.width() - 2 * line - 6, 1, line + 2, line + 2);
   pin_->show();
 }
@@ -200,7 +200,7 @@ void DockPane::set_auto_hide(bool on) {
     pin->setAutoRaise(true);
     pin->setFocusPolicy(Qt::NoFocus);
     connect(
-        // Queued, since this call deletes the pin.
+        // The call is queued, since it deletes the pin, which is still handling the click.
         pin, &QToolButton::clicked, this, [this] { set_auto_hide(false); }, Qt::QueuedConnection);
     pin_ = pin;
     setFeatures(DockWidgetClosable);

@@ -140,7 +140,7 @@ class Named : public Base {
   QPushButton* ok_button() const { return static_cast<QPushButton*>(controls_.controls.value("ok").data()); }
 
   // Sets the caption and the texts of all controls from the texts of a key such as "IDD_GAMMA". Call this when the
-  // controls exist, before you write own values into them.
+  // controls exist, before you write values of your own into them.
   void localise(std::string_view key) { detail::localise(this, controls_, key); }
 
  private:

@@ -27,7 +27,7 @@ struct Worker {
   platform::Mutex mutex;
   platform::Condition changed;
   bool ended GUARDED_BY(mutex) = false;
-  QString error;  // set once the job has ended
+  QString error;  // what has gone wrong, if anything; set once the job has ended
   std::thread thread;
 
   explicit Worker(Job& job)
@@ -62,7 +62,7 @@ class ProgressDialog : public Dialog {
  public:
   ProgressDialog(QWidget* parent, const QString& title, Job& job, Worker& worker, bool can_cancel)
       : Dialog(parent), job_(job) {
-    setObjectName("job");  // the main frame recognises this dialog by the name
+    setObjectName("job");  // the main frame recognises this dialog by its name
     setWindowTitle(title);
     setMinimumWidth(360);
     auto* const column = new QVBoxLayout(this);

@@ -33,8 +33,8 @@ class MessageTarget::Receiver : public QObject {
   }
 
  private:
-  // The timer runs on while a message is handled, since that may open a dialog with an event loop of its own. The timer
-  // stops at the first turn that finds no message.
+  // The timer runs on while a message is handled, since the message may open a dialog with an event loop of its own.
+  // The timer stops at the first turn that finds no message.
   void turn() {
     const QPointer<Receiver> alive(this);
     timer_.start(0, this);

@@ -26,7 +26,7 @@ std::optional<int64_t> NumberBox::number() const {
   if (decimals_ == 0) return read_int(lineEdit());
   const auto typed = read_float(lineEdit());
   if (!typed) return {};
-  // A typed 1.001 is a little less than that in binary.
+  // A typed 1.001 is a little less than that in binary, so a tiny amount is added before the decimals are cut off.
   const double units = *typed * std::pow(10.0, decimals_);
   return static_cast<int64_t>(std::clamp(units + std::copysign(0.00001, units), -1e15, 1e15));
 }

@@ -179,7 +179,7 @@ bool PageSheet::show_page(int index) {
     bring(index);
     return true;
   }
-  // The tabs and the list select the page that stays again, in place of the one that was clicked.
+  // The page in front stays. So the tabs and the list select it again, in place of the page that was clicked.
   const QSignalBlocker quiet_tabs(tabs_), quiet_list(list_);
   if (tabs_) tabs_->setCurrentIndex(before);
   if (list_) list_->setCurrentRow(before);

@@ -34,11 +34,11 @@ struct Page : ui::SheetPage {
   int next = -1, buttons = 0;
 };
 
-// Runs the sheet, and the steps inside the sheet's event loop.
+// Runs the sheet. The steps run inside the sheet's event loop.
 int run(PageSheet& sheet, const std::function<void()>& steps, int first = 0) {
   QTimer::singleShot(0, &sheet, [&] {
     steps();
-    if (sheet.isVisible()) sheet.reject();  // it should have ended already
+    if (sheet.isVisible()) sheet.reject();  // the steps should have closed the sheet already
   });
   return sheet.run(first);
 }
@@ -126,7 +126,7 @@ TEST(PageSheet, WizardFollowsItsPages) {
   PageSheet sheet("title", PageSheet::Wizard);
   Page *a = new Page(story, 'a'), *b = new Page(story, 'b'), *c = new Page(story, 'c');
   for (Page* page : {a, b, c}) sheet.add("page", page);
-  a->next = 2;  // skips page b
+  a->next = 2;  // Next leads from page a to page c
   a->buttons = 0;
   const auto enabled = [&] {
     std::string out;
@@ -135,7 +135,7 @@ TEST(PageSheet, WizardFollowsItsPages) {
   };
   const int result = run(sheet, [&] {
     EXPECT_EQ(enabled(), "010");
-    sheet.set_buttons(0);  // too few images are chosen
+    sheet.set_buttons(0);  // as if the user had chosen too few images
     EXPECT_EQ(enabled(), "000");
     sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // there is no page before the first one
     EXPECT_EQ(enabled(), "010");
@@ -143,7 +143,7 @@ TEST(PageSheet, WizardFollowsItsPages) {
     press(sheet, "next");
     EXPECT_EQ(sheet.current(), 2);
     EXPECT_EQ(enabled(), "101");
-    EXPECT_EQ(sheet.focusWidget(), sheet.findChild<QPushButton*>("finish"));  // Enter must not cancel
+    EXPECT_EQ(sheet.focusWidget(), sheet.findChild<QPushButton*>("finish"));  // Enter presses Finish, and not Cancel
     press(sheet, "back");
     EXPECT_EQ(sheet.current(), 0);
     press(sheet, "next");

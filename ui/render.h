@@ -17,11 +17,11 @@ namespace ui {
 void render(QPainter&, const PackedDib&, QPoint origin, int num, int den, const QRect& area);
 void render(QPainter&, const DibView&, QPoint origin, int num, int den, const QRect& area);  // takes no raw frame
 
-// Returns null without an image or memory. An 8-bit grey image keeps its 8 bits, all others get 32 bits.
+// Returns null if there is no image or no memory. An 8-bit grey image keeps its 8 bits, all others get 32 bits.
 QImage to_qimage(const PackedDib&);
 QImage to_qimage(const DibView&);  // takes no raw frame
-// Returns an image of 8 bits for an 8-bit grey image, else of 24 bits; transparent parts become white. Returns null
-// without an image or memory.
+// Returns an image of 8 bits for an 8-bit grey image, else of 24 bits; transparent parts become white. Returns null if
+// there is no image or no memory.
 PackedDib from_qimage(const QImage&);
 
 }  // namespace ui

@@ -30,7 +30,7 @@ TEST(Render, ShowsThePixelUnderEachViewPixel) {
       EXPECT_EQ(whole.pixel(0, 0), qRgb(top_left[2], top_left[1], top_left[0]));
     }
     for (const auto& row : rows) {
-      for (const int shift : {0, 9}) {  // the painter of a widget may have its origin elsewhere
+      for (const int shift : {0, 9}) {  // the painter of a widget may have its origin at another place
         QImage screen(60, 50, QImage::Format_RGB32), want(60, 50, QImage::Format_RGB32);
         screen.fill(Qt::magenta);
         want.fill(Qt::magenta);

@@ -99,7 +99,7 @@ QString RowList::selected_text() const {
   QStringList lines;
   for (const int row : selected_rows()) {
     QStringList cells;
-    for (int place = 0; place < header()->count(); ++place) {  // in the order of the columns on the screen
+    for (int place = 0; place < header()->count(); ++place) {  // takes the columns as they are ordered on the screen
       const int column = header()->logicalIndex(place);
       if (isColumnHidden(column)) continue;
       QString text = cell(row, column);

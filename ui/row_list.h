@@ -1,4 +1,4 @@
-// Lists of rows.
+// Lists whose rows the user selects.
 #pragma once
 #include <QStandardItemModel>
 #include <QTreeView>
@@ -27,7 +27,7 @@ class RowList : public QTreeView {
   QStandardItemModel* items() { return items_; }  // returns null if set_columns wasn't called
 
   int row_count() const;
-  int current_row() const;  // -1: none
+  int current_row() const;  // returns -1 if no row is current
   void set_current_row(int row);
   QList<int> selected_rows() const;  // returns the selected rows from top to bottom
   QString selected_text() const;

@@ -7,7 +7,7 @@
 
 namespace ui {
 
-class Style : public QProxyStyle {  // for QApplication::setStyle, before the first window
+class Style : public QProxyStyle {  // must be given to QApplication::setStyle before the first window is made
  public:
   using QProxyStyle::polish;
   void polish(QWidget*) override;

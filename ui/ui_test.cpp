@@ -182,7 +182,7 @@ TEST(RunJob, EndsFailsAndIsCancelled) {
   EXPECT_FALSE(ui::run_job(nullptr, "failing", work));
   EXPECT_EQ(answers.asked, QStringList(lintavo_string("ids_memory")));
 
-  // Runs until somebody presses Cancel in the dialog.
+  // This work runs until somebody presses Cancel in the dialog.
   work.body = [](Work& self) {
     while (!self.cancel) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     self.percent = 77;
@@ -196,7 +196,8 @@ TEST(RunJob, EndsFailsAndIsCancelled) {
   EXPECT_EQ(work.percent, 77);  // the thread had ended before run_job returned
 }
 
-// If the work has written its file, it counts as done, whatever the user did to the dialog.
+// The user tries to close the dialog of work that can't be cancelled. The work runs to its end all the same, and counts
+// as done.
 TEST(Job, WorkThatCannotBeCalledOff) {
   std::atomic<bool> pressed = false;
   QTimer press;
