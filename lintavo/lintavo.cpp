@@ -14,7 +14,8 @@ namespace {
 struct Table {
   platform::Mutex mutex;
   std::map<std::string, QString, std::less<>> texts GUARDED_BY(mutex);
-  std::map<std::string, std::string> places GUARDED_BY(mutex);  // by key: the places for values in its English text
+  // For each key, the places for values in the English text.
+  std::map<std::string, std::string> places GUARDED_BY(mutex);
   Table() {
     for (const lintavo::EnglishText& row : lintavo::english_texts()) {
       texts.emplace(row.key, QString::fromUtf8(row.text));
@@ -88,7 +89,8 @@ QString lintavo_load(const QString& path) {
         if (english == t.places.end()) {
           refuse("is the key of no text");
         } else if (english->second != text.places) {
-          // The caller fills in the values of the English text; other places would stay empty or get a wrong value.
+          // The caller fills in the values for the places of the English text. Any other place would stay empty or get
+          // a wrong value.
           return refuse("has other places for values than the English text");
         }
         t.texts.insert_or_assign(text.key, shown);

@@ -26,7 +26,7 @@ struct Given {
 struct Joined {
   fs::path root;
   std::map<std::string, Given> texts;
-  std::map<std::string, std::string> used;  // by key: the first place in the code that names it
+  std::map<std::string, std::string> used;  // for each key, the first place in the code that names it
   std::vector<std::string> read, wrong;
 };
 

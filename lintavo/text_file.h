@@ -20,7 +20,7 @@ namespace lintavo {
 struct Text {
   int line = 0;
   std::string key, text;
-  // The kinds of its places for values, in order, such as "sd"; '?' stands for a place that no value can fill.
+  // The kinds of the text's places for values, in order, such as "sd"; '?' stands for a place that no value can fill.
   std::string places;
 };
 
@@ -31,7 +31,7 @@ std::vector<std::string> parse_texts(std::string_view file, const std::function<
 // A place for a value, or a doubled percent sign.
 struct Place {
   size_t first = 0, last = 0;  // the place is the characters first to last - 1 of the text
-  // S, d, u, x, X or f; % for a doubled percent sign, ? for an invalid place, 0 if there are no more places.
+  // One of s, d, u, x, X and f, or % for a doubled percent sign, ? for an invalid place, 0 if there are no more places.
   char kind = 0;
   bool zeros = false;
   int width = 0, decimals = -1;
