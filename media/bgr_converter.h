@@ -9,11 +9,12 @@
 
 namespace media {
 
-// An object of this class keeps what it has prepared, for the next picture of the same kind.
+// An object of this class keeps what it has prepared for a picture, and uses it again for the next picture of the same
+// kind.
 class BgrConverter {
  public:
   enum Quality {
-    kFast,  // serves video: neighbouring pixels may share their colour
+    kFast,  // is for video: neighbouring pixels may share their colour
     kFine
   };
   explicit BgrConverter(Quality quality) : quality_(quality) {}

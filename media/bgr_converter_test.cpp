@@ -20,7 +20,7 @@ TEST(BgrConverter, GreenIsGreenHoweverThePictureIsMarked) {
                 {AVCOL_SPC_BT2020_NCL, AVCOL_RANGE_MPEG, 164, 47, 25}};
   constexpr int kWidth = 1280, kHeight = 720;
   for (const auto quality : {BgrConverter::kFast, BgrConverter::kFine}) {
-    BgrConverter to_bgr(quality);  // a single converter, since the marks of a stream's pictures may change
+    BgrConverter to_bgr(quality);  // a single converter, since a stream's pictures may change their colour matrix
     for (const auto& green : greens) {
       const Owned<AVFrame> picture(av_frame_alloc());
       picture->format = AV_PIX_FMT_YUV420P;
@@ -45,7 +45,7 @@ TEST(BgrConverter, GreenIsGreenHoweverThePictureIsMarked) {
 }
 
 TEST(BgrConverter, EachPixelIsItsOwn) {
-  using Columns = std::array<std::array<int, 3>, 2>;  // two columns of colours that alternate
+  using Columns = std::array<std::array<int, 3>, 2>;  // the colours of two kinds of columns that alternate
   const struct {
     const char* name;
     AVPixelFormat format;
