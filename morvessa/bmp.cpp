@@ -55,7 +55,7 @@ bool unpack_runs(std::span<const uint8_t> packed, const DibEdit& to) {
   };
   while (y < to.height) {
     const size_t count = in.u8(), code = in.u8();
-    if (!in.ok()) return y == to.height - 1 && x >= to.width;  // the mark at the end may be missing
+    if (!in.ok()) return y == to.height - 1 && x >= to.width;  // the mark at the end of the picture may be missing
     if (count > 0) {
       for (size_t i = 0; i < count; ++i) put(static_cast<uint8_t>(code), i);
     } else if (code == 0) {

@@ -6,7 +6,7 @@ namespace {
 // which is the picture's bottom row. Files describe the cell in the picture's top left corner.
 constexpr struct {
   uint32_t fourcc;
-  const char *even, *odd;  // for an even and an odd height
+  const char *even, *odd;  // the cell's colours as files have them, for a picture of even and of odd height
 } kPatterns[] = {
     {make_fourcc('G', 'B', 'R', 'G'), "BGGR", "GRBG"},
     {make_fourcc('R', 'G', 'G', 'B'), "GBRG", "RGGB"},

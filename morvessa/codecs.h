@@ -51,7 +51,8 @@ std::string_view text_for_file(std::string_view);  // returns at most 4096 bytes
 // These functions return false, and set `error` to the text of this key or this errno.
 bool refuse(std::string& error, const char* key);
 bool refuse_errno(std::string& error, int code);
-// Does the same for an error of an outside library. The library's own words, which don't help the user, go to the log.
+// Does the same as refuse() for an error of an outside library. The library's own words, which don't help the user, go
+// to the log.
 bool refuse_logged(std::string& error, const char* key, std::string_view library_text);
 inline constexpr const char* kDamaged = "ids_file_damaged";
 inline constexpr const char* kEndsEarly = "ids_file_endsearly";

@@ -44,7 +44,8 @@ void repair_png(Bytes& bytes) {
 }
 
 void open(const Bytes& bytes) {
-  const Bytes exact = bytes;  // a copy whose memory ends where its bytes end
+  // This copy's memory ends where its bytes end, so that the sanitizers find any read beyond them.
+  const Bytes exact = bytes;
   ImageFile file;
   ImageShape shape;
   std::string error;
@@ -145,7 +146,7 @@ TEST(DamagedFiles, Fits) {
 TEST(DamagedFiles, FitsTableLargerThanMemory) {
   std::string error;
   Bytes file = encode_fits(small_file(24), {.fits_compression = FitsCompression::Rice}, error);
-  // Changes a card of the table's header, which comes last.
+  // Changes a card in the header of the table. This header is the last one in the file.
   const auto put = [&](std::string_view card, std::string_view value) {
     const auto at = std::find_end(file.begin(), file.end(), card.begin(), card.end());
     ASSERT_NE(at, file.end());

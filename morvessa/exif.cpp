@@ -155,7 +155,7 @@ Tags read_all_tags(std::span<const uint8_t> file, uint32_t at) {
 
 CaptureInfo info_of(const Tags& tags) {
   TagDirectory exif = tags.exif;
-  exif.values_of(tags.main);  // some programs put all values there
+  exif.values_of(tags.main);  // some programs put all values into the main directory
   CaptureInfo info;
   info.description = text_in(tags.main, kDescription);
   info.model = text_in(tags.main, kModel);

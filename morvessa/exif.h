@@ -8,8 +8,8 @@ namespace morvessa {
 constexpr uint16_t kExifTag = 34665, kGpsTag = 34853;
 constexpr uint16_t kInfoTag = 65100, kLayersTag = 65101;  // the suite's own tags in TIFF files
 
-// The directories for exposure and position as bytes, to be written at offset `at`, and the offset of each directory,
-// or 0 if the directory would be empty.
+// The directories for exposure and position as bytes, which must be written at offset `at` of the file. `exif` and
+// `gps` are the offsets of the two directories, or 0 for an empty one.
 struct ExifParts {
   Bytes bytes;
   uint32_t exif = 0, gps = 0;
@@ -20,13 +20,13 @@ void describe(TagDirectory& main, const CaptureInfo& info, const ExifParts&);
 // Returns all three directories after a header, as JPEG and PNG files contain them. Returns nothing if no information
 // is known.
 Bytes exif_block(const CaptureInfo&);
-// Reads such a block, also one of another program: the picture's orientation and, unless the file has given it already,
-// the capture information.
+// Reads an EXIF block, also one that another program has written. Takes the picture's orientation from it and, unless
+// the file has given it already, the capture information.
 void read_exif(std::span<const uint8_t> block, ImageFile&);
 // The tags of a TIFF file, or of an EXIF block, which has the same header.
 struct Tags {
   TagDirectory main, exif, gps;
-  bool whole = true;  // false if the file has more than could be read
+  bool whole = true;  // whether everything in the file's directories could be read
 };
 // Reads the main directory at offset `at`, or the first directory if `at` is 0.
 Tags read_all_tags(std::span<const uint8_t> file, uint32_t at = 0);

@@ -86,8 +86,8 @@ class Keys {
     if (text.ends_with('\n')) text.pop_back();
     return text;
   }
-  // Returns whether the header has anything that encode_fits doesn't write: that function writes a picture, packed or
-  // not, and these cards.
+  // Returns whether the header has anything that encode_fits doesn't write. That function writes the cards of a
+  // picture, packed or not, and `own_cards`.
   bool hold_more(std::string_view own_cards) const {
     constexpr std::string_view kPicture[] = {"SIMPLE  ", "BITPIX  ", "NAXIS   ", "NAXIS1  ", "NAXIS2  ", "NAXIS3  ",
                                              "EXTEND  ", "XTENSION", "PCOUNT  ", "GCOUNT  ", "TFIELDS ", "TTYPE1  ",
@@ -132,7 +132,7 @@ void read_info(const Keys& keys, CaptureInfo& info) {
   info.serial = keys.text("SERIALNO");
   info.comment = keys.comments();
   const auto latitude = degrees_in(keys, "SITELAT", true), longitude = degrees_in(keys, "SITELONG", false);
-  // A latitude or longitude alone is no place.
+  // A latitude without a longitude tells no place, nor does a longitude alone.
   if (latitude && longitude) info.latitude = *latitude, info.longitude = *longitude;
   if (const auto degrees = keys.value("CCD-TEMP"); degrees && std::abs(*degrees) < 1000) {
     char text[16];
@@ -149,7 +149,7 @@ struct Image {
   double scale = 1, zero = 0;
   std::span<const uint8_t> data;
   bool tiled = false;
-  bool more = false;  // whether the file has other data or planes
+  bool more = false;  // whether the file has further data or planes
 
   size_t count() const { return static_cast<size_t>(width * height) * static_cast<size_t>(planes); }
   bool bytes() const { return bitpix == 8 && scale == 1 && zero == 0; }
@@ -259,7 +259,7 @@ void read_words(const Image& image, std::vector<float>& out) {
   });
 }
 
-// ---- samples in tiles: rows of a table tell where each one lies in the heap behind it
+// ---- samples in tiles: the rows of a table tell where each tile lies in the heap, which follows the table
 
 struct Column {
   size_t at = 0;  // the column's place in its row
@@ -353,7 +353,8 @@ class Tiles {
     std::vector<double> samples(static_cast<size_t>(width * height));
     TileFormat format = format_;
     auto packed = heap_bytes(image, tile, packed_);
-    if (packed.empty()) {  // these floats would have lost too much as whole numbers, and are packed as they are
+    // This tile's floats would have lost too much as whole numbers, so they are packed as they are.
+    if (packed.empty()) {
       format.packing = TilePacking::Gzip;
       format.scaled = false;
       packed = heap_bytes(image, tile, plain_floats_);
@@ -395,7 +396,7 @@ class Tiles {
   double blank_ = NAN, exact_zero_ = NAN;  // the numbers that stand for "no sample" and for exactly 0
 };
 
-// ---- to a picture
+// ---- from samples to a picture
 
 bool read_tiles(const Image& image, std::vector<float>& samples, std::string& error) {
   const std::string name = image.keys.text("ZCMPTYPE");

@@ -58,7 +58,7 @@ bool unpack_gzip(const TileFormat& format, std::span<const uint8_t> packed, std:
   const int code = inflate(&stream, Z_FINISH);
   inflateEnd(&stream);
   if (code != Z_STREAM_END || stream.avail_out != 0) return false;
-  // The first bytes of all samples come first, then all second bytes.
+  // The packed bytes have the first bytes of all samples, then all second bytes, and so on.
   if (format.packing == TilePacking::GzipShuffled) {
     std::vector<uint8_t> joined(bytes.size());
     for (size_t b = 0; b < size; ++b) {
@@ -100,7 +100,7 @@ std::vector<uint8_t> pack_rice(const TileFormat& format, std::span<const int> sa
       block.push_back(static_cast<uint32_t>(difference < 0 ? ~(difference * 2) : difference * 2));
       sum += block.back();
     }
-    const int low_bits = std::bit_width(sum / 2 / block.size());  // about half of the mean
+    const int low_bits = std::bit_width(sum / 2 / block.size());  // as many bits as half of the mean takes
     if (sum == 0) {
       out.put(0, code_bits);
     } else if (low_bits >= plain) {
@@ -145,8 +145,8 @@ std::vector<uint8_t> pack_gzip(const TileFormat& format, std::span<const int> sa
   return code == Z_STREAM_END ? out : std::vector<uint8_t>();
 }
 
-// Packs with the library. The buffer is larger than the library ever needs: 33 planes with one bit for each sample, and
-// the signs.
+// Packs the samples with the usual library. The buffer is larger than the library ever needs: 33 planes with one bit
+// for each sample, and the signs.
 std::vector<uint8_t> pack_hcompress(std::span<const int> samples, int width, int height) {
   std::vector<int> work(samples.begin(), samples.end());  // the library's transform changes this copy
   const size_t places = (static_cast<size_t>(width) + 2) * (static_cast<size_t>(height) + 2);

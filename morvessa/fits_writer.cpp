@@ -98,7 +98,7 @@ double short_decimal(float value) {
 }
 
 void put_info(Header& header, const CaptureInfo& info) {
-  CaptureInfo exposed;  // the exposure, rounded as it will be when the file is read again
+  CaptureInfo exposed;  // has only the exposure, rounded as it will be when the file is read again
   if (info.exposure_scale > 0) put_seconds(static_cast<double>(info.exposure_value) / info.exposure_scale, exposed);
   if (exposed.exposure_value > 0)
     header.number("EXPTIME", static_cast<double>(exposed.exposure_value) / exposed.exposure_scale);
@@ -128,7 +128,7 @@ void put_info(Header& header, const CaptureInfo& info) {
 
 struct Source {
   DibView view;
-  SampleRange range;  // the range of a raw frame
+  SampleRange range;  // the samples of a raw frame that stand for black and white
   int planes = 1, bitpix = 8, shift = 0;
   bool levels = true;  // whether pixels are levels; if not, they name entries of the colour table
 
@@ -175,8 +175,8 @@ Bytes plain_data(const Source& source) {
   return data;
 }
 
-// Returns how many rows a tile has: 16, or a few more for HCOMPRESS (`four`), so that the last tile has the four rows
-// that it needs.
+// Returns how many rows a tile has, usually 16. With `four`, which is for HCOMPRESS, a tile may have a few more, so
+// that the last tile gets at least the four rows that it needs.
 int tile_rows(int height, bool four) {
   int rows = std::min(16, height);
   while (four && height % rows != 0 && height % rows < 4) ++rows;

@@ -90,7 +90,8 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  if (found.calibration > 0) found.image.set_resolution({});  // see resolution_to_write()
+  // The file's resolution was only the picture's scale in another form, see resolution_to_write().
+  if (found.calibration > 0) found.image.set_resolution({});
   file = std::move(found);
   return true;
 }

@@ -65,7 +65,7 @@ TEST(CommonFormats, OtherProgramsFindExposureTimeAndPlace) {
   file.info.date_original = "2024-03-05T06:07:08.123+01:00";
   std::string error;
   ASSERT_TRUE(Morvessa_Save(folder / "a.tif", file, {}, error)) << error;
-  TIFFSetWarningHandler(nullptr);  // no warnings of the suite's own tags
+  TIFFSetWarningHandler(nullptr);  // the library would warn of the suite's own tags
   TIFF* tiff = TIFFOpen((folder / "a.tif").c_str(), "r");
   uint64_t exif = 0, gps = 0;
   char *model = nullptr, *date = nullptr, *side = nullptr;
@@ -108,7 +108,7 @@ TEST(CommonFormats, AHugePictureInASmallFileIsRefusedAtOnce) {
   file.image = test_image(5, 3, 8);
   Bytes png = encode_png(file, {}, error);
   png.resize(100);
-  const uint8_t side[4] = {0, 0, 0xEA, 0x60};  // 60000
+  const uint8_t side[4] = {0, 0, 0xEA, 0x60};  // 60000 pixels
   memcpy(&png[16], side, 4);
   memcpy(&png[20], side, 4);
   const uint8_t sum[4] = {0xA5, 0xB9, 0x2A, 0x9E};
@@ -149,7 +149,7 @@ TEST(Container, HasExactlyTheseBytes) {
   ImageFile file;
   file.image = PackedDib::create(3, 2, 24);
   const DibEdit edit = file.image.edit();
-  memset(edit.rows, 0xEE, 24);  // the padding must not get into the file
+  memset(edit.rows, 0xEE, 24);  // also fills the padding, which must not get into the file
   for (int i = 0; i < 18; ++i) edit.row(i / 9)[i % 9] = static_cast<uint8_t>(i + 1);
   std::string error, text;
   SaveOptions options;
@@ -200,7 +200,7 @@ TEST(Container, EveryVariantComesBackAndTheHeaderTellsWhichItIs) {
     EXPECT_TRUE(same_pixels(file.image, back.image));
     EXPECT_EQ(back.layers, file.layers);
     if (c.written == 1) {
-      EXPECT_EQ(bytes[64], c.width == 640 ? 2 : 1);  // the number of pieces
+      EXPECT_EQ(bytes[64], c.width == 640 ? 2 : 1);  // the number of pieces into which the picture is packed
     }
   }
 }

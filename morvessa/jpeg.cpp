@@ -18,7 +18,7 @@
 namespace morvessa {
 namespace {
 
-constexpr int kMostScans = 100;  // a small file with many more keeps a processor busy for minutes
+constexpr int kMostScans = 100;  // a small file with many more scans would keep a processor busy for minutes
 constexpr size_t kLongestMarker = 65533;
 constexpr int kExifMarker = JPEG_APP0 + 1, kInfoMarker = JPEG_APP0 + 10;
 // These texts begin the suite's own markers and the EXIF data.
@@ -284,7 +284,8 @@ bool decode_jpeg(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
     while (jpeg_consume_input(&codec) != JPEG_REACHED_EOI) {
     }
   });
-  const bool more_behind = codec.src->bytes_in_buffer > 0;  // phones store further pictures and films there
+  // Phones store further pictures and films behind the picture.
+  const bool more_behind = codec.src->bytes_in_buffer > 0;
   // A damaged file holds more, too: a program that repairs it may find more data in it.
   file.holds_more = ink || !ends || errors.num_warnings > 0 || more_behind || !is_own(codec, file);
   return set_upright(file.image, file.orientation) || refuse(error, kNoMemory);

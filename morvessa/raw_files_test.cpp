@@ -208,7 +208,7 @@ TEST(RawFiles, ATurnedCamerasFrameOpensUpright) {
   ImageFile file, back;
   std::string error;
   file.image = test_raw(5, 3, 8, kMono);
-  file.info.orientation = 6;  // turned to the right
+  file.info.orientation = 6;  // the picture must be turned to the right
   ASSERT_TRUE(Morvessa_OpenMemory(encode_dng(file, {}, error), back, error)) << error;
   ASSERT_EQ(back.image.width(), 3);
   EXPECT_EQ(back.image.view().row(4)[6], file.image.view().row(2)[0]);  // top left goes to top right
@@ -355,7 +355,8 @@ TEST(Fits, ReadsWhatAnotherWriterPacked) {
       LONGLONG sides[2] = {100, 50}, end = 0;
       fits_create_memfile(&fits, &memory, &room, 0, realloc, &status);
       fits_set_compression_type(fits, method, &status);
-      if (method != HCOMPRESS_1) fits_set_quantize_method(fits, SUBTRACTIVE_DITHER_2, &status);  // zeros stay zeros
+      // With this method, zeros stay zeros.
+      if (method != HCOMPRESS_1) fits_set_quantize_method(fits, SUBTRACTIVE_DITHER_2, &status);
       fits_create_imgll(fits, type, 2, sides, &status);
       std::vector<int16_t> shorts;
       std::vector<int32_t> longs;
@@ -470,7 +471,8 @@ TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   for (const uint32_t fourcc : {kMono, kGbrg}) {
     std::string error;
     const Bytes ours = encode_fits({.image = ramp_with_a_hot_pixel(fourcc, 65535)}, {}, error);
-    Bytes without = ours, fractions = ours, changed = ours;  // files that other programs have changed
+    // Copies that get changed as other programs would change them.
+    Bytes without = ours, fractions = ours, changed = ours;
     replace(without, "LEVEL255", "UNKNOWN1");
     replace(fractions, "BSCALE  =                    1", "BSCALE  =                 .001");
     replace(changed, "BZERO   =                32768", "BZERO   =                    0");

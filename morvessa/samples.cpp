@@ -71,7 +71,7 @@ void unpack_bits(const uint8_t* from, int bits, bool with_sign, std::span<float>
     for (; have < bits; have += 8) waiting = waiting << 8 | *from++;
     have -= bits;
     uint64_t value = waiting >> have << (64 - bits);
-    if (bits == 24) value = __builtin_bswap64(value) << 40;  // these samples are whole bytes
+    if (bits == 24) value = __builtin_bswap64(value) << 40;  // samples of 24 bits begin with their lowest byte
     sample = with_sign ? static_cast<float>(static_cast<int64_t>(value) >> (64 - bits))
                        : static_cast<float>(value >> (64 - bits));
   }

@@ -32,7 +32,7 @@ struct SerReader::State {
   bool blue_first = false, big_endian = false, stamped = false;
   uint32_t fourcc = 0;
   size_t frame_size = 0;
-  CaptureInfo info;  // with the date of the first frame
+  CaptureInfo info;  // has the date of the first frame
 };
 
 namespace {

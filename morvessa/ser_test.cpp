@@ -68,7 +68,7 @@ TEST(Ser, RecordsFramesAndTheirTimes) {
   EXPECT_TRUE(Morvessa_Thumbnail(folder / "a.ser", 32));
 }
 
-// Other programs rely on the header, also after a power failure.
+// Reads the header while a recording goes on. Other programs rely on the header, also after a power failure.
 TEST(Ser, TheHeaderCountsAllButTheLastSecond) {
   const TestFolder folder;
   SerWriter writer;
@@ -184,7 +184,8 @@ TEST(Ser, AFullDiskEndsTheRecordingAndIsTold) {
   EXPECT_FALSE(writer.write(frame_of(0).view()));
 }
 
-// The times take the room that was too small for the next frame. If they need more room, the last frame is dropped.
+// The disk is full when the sixth frame is written. The times of the frames take the room that was too small for that
+// frame. If they need more room, the last frame is dropped.
 TEST(Ser, WhatAFullDiskLeavesHasItsTimes) {
   const TestFolder folder;
   const rlim_t whole = 178 + 5 * 64 * 48 * 2;

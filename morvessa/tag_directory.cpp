@@ -5,8 +5,8 @@
 namespace morvessa {
 namespace {
 
-// The size of a value of each type: numbers, texts, bytes, the places of directories. Types that only files above 4 GB
-// have are missing.
+// How many bytes a value takes, for each type of a tag: numbers, texts, bytes, the places of directories. Types that
+// only files above 4 GB have are missing.
 constexpr uint8_t kSizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
 
 }  // namespace

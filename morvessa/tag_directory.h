@@ -17,7 +17,7 @@ struct TagValue {
   uint16_t tag = 0, type = 0;
   uint32_t count = 0;
   std::span<const uint8_t> bytes;
-  uint32_t number(bool big_endian) const;  // returns the first of its whole numbers, or 0 if it has none
+  uint32_t number(bool big_endian) const;  // returns the tag's first whole number, or 0 if the tag has none
 };
 // A directory that was read, or that will be written. If a tag is added twice, the first value stays.
 class TagDirectory {

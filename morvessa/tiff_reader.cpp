@@ -59,7 +59,7 @@ void read_table(TIFF* tiff, const DibEdit& to) {
   if (TIFFGetField(tiff, TIFFTAG_COLORMAP, &red, &green, &blue) != 1) return;
   unsigned all = 0;
   for (int i = 0; i < to.colours; ++i) all |= red[i] | green[i] | blue[i];
-  const int shift = all > 255 ? 8 : 0;  // some writers store bytes here
+  const int shift = all > 255 ? 8 : 0;  // some writers store bytes in place of numbers of 16 bits
   for (int i = 0; i < to.colours; ++i) {
     to.table[4 * i] = static_cast<uint8_t>(blue[i] >> shift);
     to.table[4 * i + 1] = static_cast<uint8_t>(green[i] >> shift);

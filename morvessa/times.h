@@ -12,7 +12,7 @@ namespace morvessa {
 std::string utc_from_local(const std::string& text);  // returns the time without "Z", as FITS requires
 std::string local_from_utc(const std::string& text);
 struct DateParts {
-  std::string seconds, fraction, offset;  // "2024-03-05T06:07:08", "123", "+01:00"
+  std::string seconds, fraction, offset;  // such as "2024-03-05T06:07:08", "123" and "+01:00"
 };
 DateParts date_parts(const std::string& text);  // returns empty parts for anything else
 
