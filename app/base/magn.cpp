@@ -85,7 +85,7 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   if (!std::ranges::equal(digest, file.last(16))) return false;
   platform::ByteReader in(file);
   std::vector<MagnEntry> found;
-  std::vector<int> places;  // the place of each entry in the file
+  std::vector<int> places;  // the number that each found entry has in the file
   for (int i = 0; i < kMagnLimit; ++i) {
     MagnEntry entry;
     entry.name = read_text(in, kNameUnits);

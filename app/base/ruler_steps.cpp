@@ -7,7 +7,7 @@
 #include <iterator>
 
 namespace {
-constexpr int kNumberRoom = 40;  // how many pixels a number at a tick needs
+constexpr int kNumberRoom = 40;  // width in pixels that a number at a tick needs
 }
 
 RulerStep ruler_tick_step(double factor, double calibration, double a, double b, int c) {

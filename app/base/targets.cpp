@@ -22,7 +22,7 @@ int64_t uptime() {
   return int64_t{1000} * time.tv_sec + time.tv_nsec / 1'000'000;
 }
 
-std::vector<std::pair<int64_t, Aim>> g_before;  // the uptime of each change, and the aim before it
+std::vector<std::pair<int64_t, Aim>> g_before;  // the uptime of each change, and the choice that was valid before it
 
 void change(const Setting<QString>& part, const QString& value) {
   g_before.emplace_back(uptime(), present_aim());

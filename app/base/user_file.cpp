@@ -9,7 +9,7 @@
 #include "ui/ask.h"
 
 namespace {
-std::map<std::string, std::string> unread;  // by path: why a file couldn't be read
+std::map<std::string, std::string> unread;  // for each path, why the file couldn't be read
 }
 
 std::string user_file_path(std::string_view name) {
