@@ -48,7 +48,7 @@ void switch_pane(const Context& c) {
   if (!pane) return;
   if (pane->seen()) return pane->hide();
   shell().show_pane(dock_of(c));
-  pane->widget()->setFocus();  // without a mouse there is no other way to the pane
+  pane->widget()->setFocus();  // without a mouse, the user has no other way to get into the pane
 }
 
 State bars_state(const Context&) {

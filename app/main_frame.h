@@ -30,14 +30,14 @@ class CMainFrame : public QMainWindow, public Shell {
   // Calls the function once the desktop shows the frame at the size that was restored.
   void when_sized(std::function<void()>);
   void save_places();
-  // Is called when the program is started again: the frame comes to the front, and opens the files once no dialog is in
-  // the way.
+  // The program has been started again: brings the frame to the front, and opens the files once no dialog is in the
+  // way.
   void started_again(const QStringList& paths);
   bool ask_close();  // asks whether to save changed images, and returns false if the program is to go on
   ui::DockPane* dock(Dock) const;
   std::span<const Module* const> modules() const { return modules_; }
 
-  // These functions belong to Shell.
+  // The functions from here to window() belong to Shell.
   CScopeView* open_image(ImageFile, const NewWindow& = {}) override;
   CScopeFrame* new_frame(Where kind) override;
   QWidget* new_child(Where kind, QWidget* content, const QString& title) override;
@@ -78,7 +78,7 @@ class CMainFrame : public QMainWindow, public Shell {
   CommandRouter::Active active() const;
   void window_activated(QMdiSubWindow*);
   void leave_minimised();
-  void cancel_tools();  // is called when a dialog opens or a window is created
+  void cancel_tools();  // called when a dialog opens or a window is created
   void make_docks();
   void make_tool_bars();
   void destroy_windows();

@@ -7,7 +7,7 @@ namespace {
 constexpr struct {
   StatusPane pane;
   uint8_t where;
-  const char* widest;  // the widest text keeps the panes from jumping while numbers change
+  const char* widest;  // the widest usual text; room for it keeps the panes from jumping while numbers change
 } kPanes[] = {
     {StatusPane::Source, kEverywhere, nullptr},
     {StatusPane::Cursor, Image | Ser, "00000, 00000"},

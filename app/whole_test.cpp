@@ -1,4 +1,5 @@
-// Tests the application as a whole: nothing in its tables lacks a body, and every command can be run.
+// Tests the application as a whole: each command has a function to run, menus and tool bars name only known commands,
+// and every command can be run.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -67,7 +68,8 @@ TEST(Whole, EveryEntryHasABody) {
     }
     for (const MenuRow& row : menu_layout()) {
       if (row.id == Cmd::None || !(row.modes & mode)) continue;
-      EXPECT_TRUE(router(frame).known(row.id)) << row.id - Cmd::None;  // a range may be longer than its commands
+      // Only the first command of a range is looked up, since a range may have more numbers than commands.
+      EXPECT_TRUE(router(frame).known(row.id)) << row.id - Cmd::None;
     }
     for (const ToolRow& row : tool_layout()) {
       if (!(row.modes & mode)) continue;
@@ -273,7 +275,7 @@ void set_up_live(CMainFrame& frame, User& user, Scene scene) {
     dovrin_water_rotate(source, 30'000);
   } else if (scene == Scene::Recording && !dovrin_fcapturing(source)) {
     run(frame, user, Cmd::Record, true);
-    // Without a frame, the end of the recording would say so.
+    // A recording without a frame would end with a message.
     wait_for("the recording has a frame", [&] { return dovrin_dwframecount(source) > 0; });
   }
 }
@@ -282,9 +284,9 @@ void set_up(CMainFrame& frame, User& user, Scene scene) {
   if (scene >= Scene::Camera) return set_up_live(frame, user, scene);
   if (scene == Scene::Series) {
     frame.open_path(write_series());
-    return run(frame, user, Cmd::NextFrame, true);  // from the middle the film can go both ways
+    return run(frame, user, Cmd::NextFrame, true);  // from the middle of the series, the film can go both ways
   }
-  for (int i = 0; i < 2; ++i) {  // some commands combine images
+  for (int i = 0; i < 2; ++i) {  // some commands combine two images
     const QString path = QDir::home().filePath(QString("copy%1.png").arg(i));
     QFile::remove(path);
     QFile::copy(QDir::home().filePath("cells.png"), path);
@@ -303,7 +305,7 @@ void set_up(CMainFrame& frame, User& user, Scene scene) {
   }
   if (!g_astro_mode)
     for (const Cmd id : {Cmd::NewLayer, Cmd::ScaleBar}) run(frame, user, id, true);
-  // Drawing leaves nothing for Redo, so these commands make something.
+  // After drawing there is nothing to redo. These commands change the image, and take back the last change.
   for (const Cmd id : {Cmd::GrayScale, Cmd::Invert, Cmd::Undo}) run(frame, user, id, true);
   if (!g_astro_mode)
     for (const Cmd id : {Cmd::ObjectSelect, Cmd::SelectAll}) run(frame, user, id, true);
@@ -346,7 +348,7 @@ void require_all_ran(CMainFrame& frame, Modes mode, const std::set<Cmd>& ran) {
 }
 
 void use_everything(Modes mode) {
-  alarm(280);  // a test that hangs fails with the steps so far
+  alarm(280);  // ends a test that hangs; its output has the steps so far
   const QTemporaryDir home;
   for (const char* name : {"HOME", "TMPDIR", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME"})
     qputenv(name, home.path().toUtf8());
