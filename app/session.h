@@ -1,4 +1,4 @@
-// How the program ends with the session, by the desktop or by a signal.
+// Ends the program together with the desktop's session, or when a signal asks for that.
 #pragma once
 
 class CMainFrame;

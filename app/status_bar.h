@@ -13,7 +13,7 @@ class StatusBar : public QStatusBar {
  public:
   explicit StatusBar(QWidget* parent);
   void set_layout(Where kind);  // shows the panes of this kind of window, and empties them if the kind has changed
-  // Percent is the state of the progress bar, and -1 hides the bar.
+  // `percent` is the state of the progress bar, and -1 hides the bar.
   void set_pane(StatusPane pane, const QString& text, int percent);
   std::function<void(StatusPane pane)> clicked;
 

@@ -143,7 +143,7 @@ class User : public QObject {
 
   // Confirms the dialog. Returns false if it has nothing to confirm.
   bool confirm(QDialog& shown) {
-    if (shown.inherits("QPrintDialog")) return false;  // the printer would be a real one
+    if (shown.inherits("QPrintDialog")) return false;  // OK would print on a real printer
     if (auto* files = qobject_cast<QFileDialog*>(&shown)) {
       --confirmations;
       files->findChild<QLineEdit*>("fileNameEdit")

@@ -10,7 +10,7 @@ namespace morvessa {
 // Packs the data. The result begins with a uint32 for the number of pieces and a uint32 for the packed length of each
 // piece; then come the packed pieces. Each piece holds 900000 bytes of data, and the last one the rest. Returns nothing
 // if there is no memory.
-Bytes pack_pieces(std::span<const uint8_t> data);  // empty: no memory
+Bytes pack_pieces(std::span<const uint8_t> data);
 // `out` must have exactly the size of the data. Returns false if the pieces are damaged or give another size.
 bool unpack_pieces(std::span<const uint8_t> packed, std::span<uint8_t> out);
 

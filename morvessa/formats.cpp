@@ -52,7 +52,7 @@ constexpr struct {
     {"\xFF\xD8\xFF", kFormatJpeg, decode_jpeg},
     {{"II*\0", 4}, kFormatTiff, decode_tiff},
     {{"MM\0*", 4}, kFormatTiff, decode_tiff},
-    {{"II+\0", 4}, kFormatTiff, decode_tiff},  // the form for files above 4 GB
+    {{"II+\0", 4}, kFormatTiff, decode_tiff},  // TIFF files above 4 GB begin like this
     {{"MM\0+", 4}, kFormatTiff, decode_tiff},
     {"BM", kFormatBmp, decode_bmp},
     {"SIMPLE  =", kFormatFits, decode_fits},

@@ -146,7 +146,8 @@ class SerReader {
   int frames() const;        // returns the number of whole frames in the file, at least 1 once it is open
   int index() const;         // returns the index of the current frame, which is 0 after opening
   CaptureInfo info() const;  // returns observer, model, and the time of the current frame, if the file has them
-  // Returns 8-bit grey or 24 bits, or null; a frame that isn't null becomes the current one.
+  // Returns the frame as an image of 8-bit grey or of 24 bits, or null if it can't be read. If the result isn't null,
+  // the frame becomes the current one.
   PackedDib read_at(int index);
 
  private:

@@ -158,7 +158,8 @@ TEST(RawFiles, ADngFileHasTheWhiteBalanceOfItsCamera) {
   EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
 }
 
-// The levels must not depend on the file's type or its brightest sample, so that pictures can be compared.
+// The same frame is saved in several types of files. Its levels must not depend on the file's type or on the brightest
+// sample, so that pictures can be compared.
 TEST(RawFiles, MonochromeFramesOpenWithTheLevelsOfTheLivePicture) {
   const TestFolder folder;
   ImageFile file;
@@ -325,7 +326,8 @@ TEST(Fits, AnotherReaderFindsEverySample) {
   }
 }
 
-// Process > Binary makes such pictures, and some files have a colour table of their own.
+// The pictures are grey, but the entries of their colour tables are not in the usual order. Process > Binary makes such
+// pictures, and some files have a colour table of their own.
 TEST(Fits, GreysHaveOnePlaneWhateverTheirDepth) {
   for (const int bits : {1, 4, 8}) {
     ImageFile file;
@@ -398,7 +400,8 @@ TEST(Fits, FurtherImagesAreMore) {
   EXPECT_TRUE(file.holds_more);
 }
 
-// Other programs write such axes when they save arrays of several dimensions.
+// These images have further axes with a length of 1. Other programs write such axes when they save arrays of several
+// dimensions.
 TEST(Fits, AxesOfOneSampleDontCount) {
   struct {
     std::vector<LONGLONG> sides;

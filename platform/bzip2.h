@@ -1,4 +1,4 @@
-// Packs data as bzip2 streams, and unpacks such streams from outside.
+// Packs data as bzip2 streams, and unpacks bzip2 streams, which may be damaged.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -28,7 +28,7 @@ struct PackedDib::Block {
 
 namespace {
 
-constexpr uint64_t kAlwaysTried = 16 << 20;  // for smaller images the available memory isn't asked for
+constexpr uint64_t kAlwaysTried = 16 << 20;  // smaller images are made without asking how much memory is left
 
 void copy_bytes(uint8_t* to, const uint8_t* from, size_t size) {
   constexpr size_t kPiece = size_t{1} << 20;

@@ -180,8 +180,8 @@ TEST(Rulers, StepsEndForEveryNumber) {
   for (const auto& [num, den, expected] : pixels) EXPECT_EQ(ruler_pixel_step(num, den), expected);
 }
 
-// A file isn't damaged just because it can't be read: the disk may fail, a right may be missing, or the file may be far
-// too large to be the program's own.
+// The first file can't be read, since it is larger than the limit. That doesn't make it a damaged file: the disk may
+// fail, a right may be missing, or the file may not be the program's own.
 TEST(UserFile, OnlyADamagedOneIsSetAside) {
   const QTemporaryDir data;
   const QByteArray former = qgetenv("XDG_DATA_HOME");
