@@ -394,7 +394,7 @@ TEST(MainFrame, ACommandEndsAHalfDrawnShape) {
   QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
   EXPECT_EQ(shapes(), 1u);
   begin(Cmd::Polygon, corners);
-  QTest::keyClick(&view, Qt::Key_Delete);  // deletes without a question
+  QTest::keyClick(&view, Qt::Key_Delete);  // deletes the shape that is being drawn, without a question
   EXPECT_EQ(shapes(), 1u);
   begin(Cmd::Polygon, corners);
   QTest::keyClick(&view, Qt::Key_Z, Qt::ControlModifier);
@@ -611,7 +611,7 @@ TEST(MainFrame, AMessageIsNotWrittenOverWithTheNextWindow) {
 TEST(MainFrame, AskingForTheEndOfTheSessionEndsNothing) {
   CMainFrame frame(all_modules());
   frame.show();
-  frame.open_image(picture())->set_locked(true);  // locks the picture as an open dialog does, which must stay open, too
+  frame.open_image(picture())->set_locked(true);  // as if a dialog were open, which must stay open, too
   ui::Answers answers;
   answers.boxes = {ui::Answer::Cancel, ui::Answer::No};
   EXPECT_FALSE(frame.ask_close());

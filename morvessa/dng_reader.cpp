@@ -98,7 +98,8 @@ bool is_dng(TIFF* tiff, const SampleForm& l) {
 }
 
 bool read_dng(TIFF* tiff, SampleForm l, ImageFile& file, std::string& error, const Want& want) {
-  const std::array<float, 3> gains = gains_of(tiff);  // read before the directory changes
+  // Must be read before the library goes to another directory of the file.
+  const std::array<float, 3> gains = gains_of(tiff);
   const int orientation = l.orientation;
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)
     return refuse(error, "ids_file_unknownraw");

@@ -51,7 +51,7 @@ TagDirectory frame_tags(const DibView& frame, std::string_view pattern, CaptureI
   main.bytes(50706, std::to_array<uint8_t>({1, 3, 0, 0}));
   main.bytes(50707, std::to_array<uint8_t>({1, 1, 0, 0}));
   main.text(50708, info.model);
-  main.longs(50717, {(1u << frame.bits) - 1});  // the white level
+  main.longs(50717, {(1u << frame.bits) - 1});  // the sample that stands for white
   if (!pattern.empty()) describe_mosaic(main, pattern, info);
   return main;
 }

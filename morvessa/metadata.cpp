@@ -65,7 +65,7 @@ bool parse_coordinate(std::string_view text, double& out, bool latitude) {
   constexpr std::string_view kMarks[] = {"\u00B0", "'", "\""};
   constexpr double kWeight[] = {1, 60, 3600};
   double value = 0;
-  bool closed = false;  // after a fraction no further number may follow
+  bool closed = false;  // set after a fraction, since no further number may follow it
   for (int i = 0; i < 3 && !(i > 0 && text.empty()); ++i) {
     const size_t end = std::min(text.find_first_not_of("0123456789."), text.size());
     const std::string_view digits = text.substr(0, end);

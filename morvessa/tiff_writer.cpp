@@ -103,7 +103,7 @@ Bytes encode_tiff(const ImageFile& file, const SaveOptions&, std::string& error)
     }
   });
 
-  Bytes out(8);  // the header, which contains the place of the main directory
+  Bytes out(8);  // room for the header, which will contain the place of the main directory
   out.reserve(std::accumulate(strips.begin(), strips.end(), out.size() + 65536,
                               [](size_t sum, const Strip& strip) { return sum + strip.bytes.size(); }));
   std::vector<uint32_t> places, sizes;

@@ -87,7 +87,7 @@ class PageSheet : public QDialog {
 
   const Kind kind_;
   std::vector<Entry> pages_;
-  std::vector<int> path_;  // the pages to which Back returns; the last one is the next
+  std::vector<int> path_;  // the pages to which Back returns, beginning with the first that was shown
   QTabBar* tabs_ = nullptr;
   QListWidget* list_ = nullptr;
   QLabel* heading_ = nullptr;

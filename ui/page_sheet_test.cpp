@@ -137,7 +137,8 @@ TEST(PageSheet, WizardFollowsItsPages) {
     EXPECT_EQ(enabled(), "010");
     sheet.set_buttons(0);  // as if the user had chosen too few images
     EXPECT_EQ(enabled(), "000");
-    sheet.set_buttons(PageSheet::Back | PageSheet::Next);  // there is no page before the first one
+    // Back stays disabled, since there is no page before the first one.
+    sheet.set_buttons(PageSheet::Back | PageSheet::Next);
     EXPECT_EQ(enabled(), "010");
     sheet.findChild<QPushButton*>("next")->setFocus();
     press(sheet, "next");

@@ -16,7 +16,8 @@ struct UnitRecord {
   bool operator==(const UnitRecord&) const = default;
 };
 
-enum AngleUnit : int { kRadians, kDegrees, kMultiplesOfPi };  // the numbers are stored
+// The numbers are stored in files, so they must not change.
+enum AngleUnit : int { kRadians, kDegrees, kMultiplesOfPi };
 
 constexpr int kUnitSlots = 12;
 using UnitTable = std::array<UnitRecord, kUnitSlots>;  // slot 0 is pixels; used slots are contiguous
