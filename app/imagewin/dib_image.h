@@ -9,7 +9,8 @@
 
 class QPainter;
 
-// Returns 32 bits at 100 %, or null if the part is empty or there is no memory.
+// Returns a part of the image in its own size, with 32 bits per pixel. Returns null if the part is empty or there is no
+// memory.
 QImage image_part(const PackedDib&, const QRect& part);
 
 // Returns a 24-bit copy of the image with something painted over it, or null for a raw frame, or if there is no memory.

@@ -15,7 +15,7 @@
 
 namespace {
 
-struct Stored {  // the settings' section has the application's name
+struct Stored {  // the name of the settings' section begins with that of the application
   const std::string section = g_app_name.toStdString() + "/ExportOptions";
   const Setting<int> size{section, "fontsize", 20, 8, 72};
   const Setting<LabelWeight> weight{section, "fontweight", LabelWeight::Bold, LabelWeight::Heavy};

@@ -1,7 +1,7 @@
 // The user's options for exports.
 #pragma once
 
-enum class LabelWeight { Normal, Bold, Heavy };  // the numbers are stored
+enum class LabelWeight { Normal, Bold, Heavy };  // the values are stored in the settings
 
 struct ExportOptions {
   int fontsize = 20;  // size of labels in points, 8 to 72

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr Setting<std::vector<uint8_t>> kLines{"Ruler", "GridLine"};  // the lines of live windows
+constexpr Setting<std::vector<uint8_t>> kLines{"Ruler", "GridLine"};  // the user's own grid lines in live windows
 
 QPen grid_pen(int width) {
   static constexpr Qt::PenStyle kStyles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine};
@@ -92,7 +92,8 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
     }
     return;
   }
-  const TickScale scale = ticks(host_.map().zoom);  // a capture gets the same lines as the window
+  // Uses the window's zoom, so that a capture gets the same lines as the window.
+  const TickScale scale = ticks(host_.map().zoom);
   for (const bool vertical : {true, false}) {
     const int edge = vertical ? area.left() : area.top();
     const int from = (vertical ? seen.left() : seen.top()) - width;

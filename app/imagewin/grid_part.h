@@ -20,7 +20,7 @@ GridStyle grid_style();  // returns the stored style, or Solid if that is unknow
 
 struct GridLine {
   Qt::Orientation orientation = Qt::Horizontal;
-  int32_t position = 0;  // in image pixels
+  int32_t position = 0;  // distance from the picture's left or upper edge, in image pixels
   bool operator==(const GridLine&) const = default;
 };
 

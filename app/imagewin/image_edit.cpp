@@ -12,9 +12,9 @@
 
 namespace {
 
-// Removes the oldest steps from the undo histories of all windows, until there is room for `needed` bytes and the other
-// steps hold no more memory than they leave free: commands, new windows and other programs need the rest. The opened
-// and the present pictures stay, and those of which a count holds cuts.
+// Removes the oldest steps from the undo histories of all windows, until `needed` bytes are free, and until the
+// remaining steps take no more memory than is free: commands, new windows and other programs need the rest. Each window
+// keeps the opened picture, the present one, and those in which the user has cut counted objects.
 void forget_old_steps(uint64_t needed) {
   struct Step {
     uint64_t number, bytes;

@@ -33,7 +33,7 @@ QByteArray bmp_with_profile() {
   QByteArray file = written_by_qt("BMP", QImage::Format_RGB888);
   file.insert(kHeader + kUsual, QByteArray(kFifth - kUsual, 0));
   const auto put = [&](int at, quint32 value) { memcpy(file.data() + at, &value, sizeof value); };
-  put(10, kHeader + kFifth);  // the place of the rows
+  put(10, kHeader + kFifth);  // where the pixels begin in the file
   put(kHeader, kFifth);
   put(kHeader + 56, 0x4D424544);  // the file contains a profile
   put(kHeader + 112, static_cast<quint32>(file.size() - kHeader));
@@ -56,7 +56,7 @@ QByteArray fits(const char* bits, const char* keyword) {
 }
 
 struct Original {
-  const char* name;  // with the extension that is proposed for a copy
+  const char* name;  // file name, with the extension that is proposed for a copy
   QByteArray bytes;
   bool astronomy = false;  // whether only astronomy mode opens the file
 };

@@ -10,7 +10,7 @@
 class RectTracker {
  public:
   static constexpr int kNone = -1, kInside = 8;  // 0 to 7 stand for the handles, clockwise from the top-left corner
-  static constexpr double kReach = 3;            // a handle covers 3 + 1 + 3 pixels
+  static constexpr double kReach = 3;            // view pixels from the middle of a handle to its edges
 
   static QRectF handle(const QRectF& in_view, int index);
   static int hit(const QRectF& in_view, QPointF view);

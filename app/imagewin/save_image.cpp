@@ -179,7 +179,7 @@ bool save_view_as(CScopeView& view) {
   QString proposed;
   if (view.has_file()) {
     proposed = own_path(view, image);
-  } else {  // this path is free, since the file of another picture may have this number
+  } else {  // proposes a free name, since a file with this number may hold another picture
     const QString name = QString::fromStdString(platform::portable_file_name(name_to_save(view).toStdString()));
     proposed = QFileInfo(free_path(ui::file_folder() + '/' + name + '.' + save_extension(view, image))).fileName();
   }

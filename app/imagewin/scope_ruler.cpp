@@ -56,8 +56,9 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   const QRect picture = view_.GetImageRect().translated(place);
   const int edge = upper() ? picture.left() : picture.top();
   const int end = std::min(length, upper() ? picture.right() + 2 : picture.bottom() + 2);
-  const int begin = std::max(edge, upper() ? kThickness : 0);                    // the corner belongs to neither ruler
-  const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;  // a number is wider than its tick
+  const int begin = std::max(edge, upper() ? kThickness : 0);  // the corner belongs to neither ruler
+  // Begins earlier, since a number is wider than its tick.
+  const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;
   const TickScale scale = grid->ticks(view_.zoom());
   for (int64_t tick = scale.first_from(std::max(0, std::max(begin, from) - edge));; ++tick) {
     const int at = edge + scale.position(tick);

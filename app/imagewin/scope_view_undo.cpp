@@ -29,7 +29,8 @@ void CScopeView::undo_to(int index) {
   undo_apply_current();
 }
 
-// Goes to an entry beside the current one, the same way as the picture once went.
+// Goes to the entry before or after the current one. What is drawn on the picture moves through all changes that lie
+// between the two entries, one by one.
 void CScopeView::undo_step(int index) {
   const bool back = index < d->history.current();
   std::vector<Placing> way = d->history.at(std::max(index, d->history.current()))->way;

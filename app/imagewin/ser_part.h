@@ -14,7 +14,8 @@ class SerPart : public ViewPart {
 
   void activated() override;
 
-  bool open(const QString& path, SerReader);  // for a new window; returns false if no frame can be read
+  // Shows the series in this view, which must be new; returns false if no frame can be read.
+  bool open(const QString& path, SerReader);
   // `code` is that of ser_read_frame: 1 for the next frame, 0x80000000 for the previous one, -p for frame p, counted
   // from 1. At either end this does nothing.
   void step(int32_t code);

@@ -22,7 +22,7 @@ inline PackedDib plain(int width, int height, uint8_t level) {
 
 class FakeShell : public Shell {
  public:
-  // `more_parts` makes the parts of the folder under test, which follow the parts that every window has.
+  // `more_parts` makes the view parts that a test needs besides those that every window has.
   explicit FakeShell(std::function<std::vector<std::unique_ptr<ViewPart>>(ViewHost&, Where)> more_parts = nullptr)
       : more_parts_(std::move(more_parts)) {
     area.resize(1028, 760);

@@ -14,11 +14,12 @@ class TickScale {
   TickScale(double calibration, double factor, Zoom);
 
   bool calibrated() const { return unit_px_ > 0; }
-  int position(int64_t tick) const { return position(tick, zoom_); }  // in view pixels from the picture's edge
+  // Returns the tick's distance from the picture's edge, in view pixels.
+  int position(int64_t tick) const { return position(tick, zoom_); }
   int position(int64_t tick, Zoom other) const;  // returns the position that the tick would have at another zoom
   int64_t first_from(int position) const;  // returns the first tick at this position or after it, never a negative one
   double value(int64_t tick) const;
-  QString label(int64_t tick) const;  // without trailing zeros
+  QString label(int64_t tick) const;  // returns the tick's number, without trailing zeros
 
  private:
   Zoom zoom_;

@@ -18,12 +18,13 @@ struct Placing {
 };
 
 struct UrEntry {
-  PackedDib image;  // is null for a cut of the window's count, see ViewCount
+  PackedDib image;  // null if the entry is a cut through counted objects, see ViewCount
   Placing placing;
   QString name;         // has 79 characters at most
   uint64_t number = 0;  // push gives the numbers, in ascending order over all windows
-  // The places of removed entries between the entry before and this one. What is drawn on the picture goes through all
-  // of them: two turns by 45 degrees in one step would be a quarter turn, at which a rectangle exchanges its sides.
+  // How the picture lay in the removed entries between the previous entry and this one. What is drawn on the picture
+  // moves through all of them: two turns by 45 degrees in one step would be a quarter turn, at which a rectangle
+  // exchanges its sides.
   std::vector<Placing> way;
 };
 

@@ -44,7 +44,7 @@ void UndoPane::refill() {
   if (!view_) return clear();
   const UrHistory& history = view_->history();
   const int count = static_cast<int>(history.entries().size());
-  if (count != topLevelItemCount()) clear();  // with the same number of rows they stay, and with them the selection
+  if (count != topLevelItemCount()) clear();  // if the number of rows is the same, the rows and their selection stay
   for (int i = 0; i < count; ++i) {
     QTreeWidgetItem* const item = i < topLevelItemCount() ? topLevelItem(i) : new QTreeWidgetItem(this);
     const UrEntry& entry = history.entries()[static_cast<size_t>(i)];

@@ -25,7 +25,7 @@ struct ViewMap {
   QPointF to_image(QPointF view) const { return (view - origin) / scale(); }
   QRectF to_view(QRectF image) const { return {to_view(image.topLeft()), image.size() * scale()}; }
   QRectF to_image(QRectF view) const { return {to_image(view.topLeft()), view.size() / scale()}; }
-  // Does the same for whole pixels, rounded by mul_div like all stored geometry.
+  // Converts whole pixels. Like all stored geometry, they are rounded by mul_div.
   Point32 point_to_view(Point32 image) const {
     return {mul_div(image.x, zoom.num, zoom.den) + static_cast<int>(std::lround(origin.x())),
             mul_div(image.y, zoom.num, zoom.den) + static_cast<int>(std::lround(origin.y()))};

@@ -195,14 +195,15 @@ TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
     fs::last_write_time(data.path / thumb_name(files[i]), fs::file_time_type::clock::now() - std::chrono::hours(i));
   {
     ThumbCache cache(data.path.string());
-    EXPECT_FALSE(thumb(cache, files[3]).isNull());  // seen again, so the other one is the oldest
+    EXPECT_FALSE(thumb(cache, files[3]).isNull());  // this thumbnail was used last, so that of files[1] is the oldest
   }
   { ThumbCache cache(data.path.string(), size - 1); }
   EXPECT_EQ(kept(), 3);
   EXPECT_FALSE(fs::exists(data.path / thumb_name(files[1])));
 }
 
-// All of them would not fit into the cache, and the rest would be made again after each start.
+// All 2500 files have thumbnails, and the window asks for that of file 300. Only the next 2000 are marked as used: the
+// thumbnails of a large folder would not all fit into the cache, and some would be made again after each start.
 TEST(Thumbs, of_a_large_folder_only_the_next_files_follow) {
   const Folder data;
   const auto path = [&](const ThumbFile& file) { return data.path / thumb_name(file); };
@@ -257,7 +258,7 @@ TEST(Browser, lists_what_can_be_opened) {
   fs::create_symlink("itself.jpg", folder.path / "itself.jpg");
   platform::write_file((folder.path / "empty.jpg").string(), {});
   platform::write_file((folder.path / "text.txt").string(), std::vector<uint8_t>(100, 'a'));
-  platform::write_file((folder.path / "sky.fits").string(), {});  // only the other mode opens this file
+  platform::write_file((folder.path / "sky.fits").string(), {});  // only astronomy mode opens this file
   const Browsing browser(folder, 5);
   EXPECT_THAT(names(*browser.view), ElementsAre("a9.png", "a10.png", "B.bmp", "c", "empty.jpg"));
 }
@@ -331,9 +332,9 @@ TEST(Gallery, draws_a_tile_when_it_is_painted) {
     CExhibitView::RefreshTile(view);
   }
   change(200);
-  EXPECT_EQ(shown(), 200);  // the tile is drawn once
+  EXPECT_EQ(shown(), 200);  // the tile is drawn only now, with the latest picture
   change(30);
-  EXPECT_EQ(shown(), 200);  // the drawn tile is kept
+  EXPECT_EQ(shown(), 200);  // without a call of RefreshTile the tile isn't drawn again
   delete gallery;
   CExhibitView::RefreshTile(view);
 }
@@ -342,7 +343,7 @@ TEST(Gallery, follows_the_open_images) {
   FakeShell shell;
   auto* const gallery = new CExhibitView;
   shell.new_child(Gallery, gallery, {});
-  press(gallery, Qt::Key_C, Qt::ControlModifier);  // there is nothing to copy
+  press(gallery, Qt::Key_C, Qt::ControlModifier);  // copies while there is no tile yet
   CScopeView* const first = shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/a.png"});
   CScopeView* const second = shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/b.png"});
   shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/c.png"});

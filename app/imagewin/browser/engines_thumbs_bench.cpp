@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t kFiles = 12000;
 
-// Whether all other threads of this program sleep.
+// Returns whether all other threads of this program sleep.
 bool all_sleep() {
   const std::string own = std::to_string(gettid());
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -36,7 +36,7 @@ void wait_for_threads() {
 // Returns how many processor milliseconds pass until the thumbnails that follow the beginning of the folder are ready.
 double open_folder(const std::string& kept, const std::vector<ThumbFile>& files, uint64_t limit) {
   ThumbCache cache(kept, limit);
-  wait_for_threads();  // the cache is brought below its limit
+  wait_for_threads();  // at its start the cache deletes thumbnails until it is below its limit
   const std::clock_t start = std::clock();
   cache.set_files(0, files);
   wait_for_threads();
@@ -54,7 +54,8 @@ int main() {
   if (!Morvessa_Save(path, picture, {}, error)) return puts(error.c_str()), 1;
   std::vector<ThumbFile> files;
   for (size_t i = 0; i < kFiles; ++i)
-    files.push_back({i + 1, path, 0, static_cast<int64_t>(i)});  // the times make them pass for different files
+    // With different times, the same file counts as many files.
+    files.push_back({i + 1, path, 0, static_cast<int64_t>(i)});
 
   open_folder(kept, {files[0]}, UINT64_MAX);
   const uint64_t limit = std::filesystem::file_size(kept + '/' + thumb_name(files[0])) * kFiles / 3;

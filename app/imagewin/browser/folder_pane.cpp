@@ -18,7 +18,7 @@ namespace {
 struct Row : QTreeWidgetItem {
   explicit Row(const QString& name) : QTreeWidgetItem({name}) {
     setIcon(0, ui::icon("folder"));
-    setChildIndicatorPolicy(ShowIndicator);  // shown until the folder was read
+    setChildIndicatorPolicy(ShowIndicator);  // the row can be opened until its folder was read
   }
   bool operator<(const QTreeWidgetItem& other) const override {
     static const QCollator order = name_order();
@@ -150,8 +150,8 @@ void FolderPane::fill(const QString& path, const QStringList& names) {
   for (const QString& name : fresh) rows << new Row(name);
   row->addChildren(rows);
   row->sortChildren(0, Qt::AscendingOrder);
-  // When the folder is read for the first time, new rows above the marked folder push that one away, so the tree
-  // scrolls to it. Later the tree stays where the user has scrolled it.
+  // When the folder is read for the first time, its new rows may push the marked folder out of view, so the tree
+  // scrolls to that folder. Later the tree stays where the user has scrolled it.
   const bool first = row->childIndicatorPolicy() == QTreeWidgetItem::ShowIndicator;
   row->setChildIndicatorPolicy(QTreeWidgetItem::DontShowIndicatorWhenChildless);
   QTreeWidgetItem* const marked = currentItem();

@@ -98,7 +98,7 @@ struct FolderWatch::State {
   uint64_t id;
   platform::Event stop{true};
   std::atomic<bool> stopped{false};
-  // Files without an image's extension, with what their content has shown.
+  // Files without an image's extension, and whether their content is an image.
   std::unordered_map<std::string, std::pair<FolderFile, bool>> looked_into;
 
   bool is_image(const FolderFile& file) {

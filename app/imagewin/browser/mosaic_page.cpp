@@ -25,7 +25,7 @@ constexpr Setting<int> kColumns{"PrintPage", "MosaicColumns", 2, 1, 6}, kRows{"P
 constexpr Setting<bool> kCaptions{"PrintPage", "MosaicCaptions", true};
 constexpr Setting<bool> kMeasurements{"PrintPage", "MosaicMeasurements", true};
 
-constexpr double kGap = 5, kCaption = 5;  // in mm
+constexpr double kGap = 5, kCaption = 5;  // space between pictures, and height of a caption, in mm
 // Pages are laid out in units of 1/96 inch, so that fonts have the size that they have on a screen.
 constexpr double kUnits = 96, kPerMm = kUnits / 25.4;
 // Dots per inch; pictures with more are shrunk, since a page would take 100 MB otherwise.

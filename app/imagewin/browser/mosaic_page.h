@@ -43,7 +43,7 @@ class CMosaicDlg : public ui::Dialog {
   class Preview;
   struct Picture {
     QPointer<CScopeView> view;
-    QImage seen;  // the picture for the preview
+    QImage seen;  // small copy of the image, for the preview
   };
   QPageLayout page_layout() const;
   bool paint_page(QPainter&, const QPageLayout&, int page, bool preview);

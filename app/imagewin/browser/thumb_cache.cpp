@@ -25,8 +25,8 @@ constexpr uint64_t kLargestKept = 1 << 20;  // in bytes; a thumbnail's file has 
 // some would be deleted at the next start, and made again every day.
 constexpr size_t kAhead = 2000;
 
-// Marks a kept thumbnail as used now, since those that were not used for longest are deleted first. Returns whether
-// there is one.
+// Marks a kept thumbnail as used now, since those that were not used for longest are deleted first. Returns false if
+// the thumbnail isn't in the cache.
 bool touch(const std::string& kept) {
   return utimensat(AT_FDCWD, kept.c_str(), nullptr, 0) == 0;
 }
@@ -86,7 +86,7 @@ void ThumbCache::need(std::vector<size_t> places) {
     const platform::Lock lock(mutex_);
     needed_ = std::move(places);
     std::erase_if(needed_, [this](size_t place) REQUIRES(mutex_) { return place >= files_.size(); });
-    if (!needed_.empty()) {  // the other files follow from there
+    if (!needed_.empty()) {  // the files after the last needed one are made ready next
       next_ = needed_.back();
       left_ = std::min(files_.size(), kAhead);
     }

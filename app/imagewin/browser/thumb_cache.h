@@ -24,8 +24,8 @@ std::string thumb_name(const ThumbFile&);  // returns the name of the thumbnail'
 class ThumbCache {
  public:
   static constexpr int kSide = 256;  // pixels of the longer side
-  // The number of the cache's messages. Their w is the id, and their payload a QImage, which is null for an unreadable
-  // file.
+  // The number of the messages that bring thumbnails. Their w is the file's id, and their payload a QImage, which is
+  // null for an unreadable file.
   static constexpr uint32_t kMade = 2;
 
   // folder keeps the thumbnails, and is created if it is missing. If folder is empty, no thumbnails are kept. If the
@@ -58,6 +58,7 @@ class ThumbCache {
   std::vector<size_t> needed_ GUARDED_BY(mutex_);
   size_t next_ GUARDED_BY(mutex_) = 0;  // place in files_ where to go on when nothing is needed
   size_t left_ GUARDED_BY(mutex_) = 0;  // number of files from that place on that are still to be made ready
-  std::unordered_set<uint64_t> done_ GUARDED_BY(mutex_), in_work_ GUARDED_BY(mutex_);  // both hold ids
+  // Ids of all files that were taken into work, and of those that are in work now.
+  std::unordered_set<uint64_t> done_ GUARDED_BY(mutex_), in_work_ GUARDED_BY(mutex_);
   std::vector<std::thread> threads_;
 };

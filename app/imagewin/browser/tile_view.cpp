@@ -220,8 +220,8 @@ void TileView::resizeEvent(QResizeEvent* event) {
   emit seen_changed();
 }
 
-// Moves the current tile. Qt's page keys move by as many rows as are completely visible. If there is none, this moves
-// by one row.
+// Moves the current tile. Qt's page keys move by as many rows as are completely visible. If no row is, this function
+// moves by one row.
 QModelIndex TileView::moveCursor(CursorAction action, Qt::KeyboardModifiers keys) {
   const QModelIndex to = QListView::moveCursor(action, keys);
   if (to != currentIndex()) return to;
@@ -242,8 +242,8 @@ void TileView::selectionChanged(const QItemSelection& selected, const QItemSelec
 
 bool TileView::event(QEvent* event) {
   if (event->type() == QEvent::ShortcutOverride) {
-    // Otherwise the menu's commands for images would get these two keys. The menu keeps all other keys, such as
-    // Shift+T.
+    // The list takes Select All and Copy. Otherwise the menu's commands for images would get these two keys. The menu
+    // keeps all other keys, such as Shift+T.
     auto* const key = static_cast<QKeyEvent*>(event);
     if (key->matches(QKeySequence::SelectAll) || key->matches(QKeySequence::Copy)) event->accept();
   }
