@@ -84,7 +84,7 @@ class Angle final : public Shape {
   void WriteTail(platform::ByteWriter& out) const override {
     for (size_t i = 0; i < tool().points; ++i) {
       if (i == 3) out.u8(1);
-      // The last point is written in place of missing ones.
+      // Each missing point is written as a copy of the last one.
       write_point(out, i < points.size() ? points[i] : points.back());
     }
   }

@@ -103,7 +103,7 @@ constexpr Table make_table() {
     pen_group(style, label, colour);
     t.brush();
   };
-  t.label(kLabelCoordinates);  // for points
+  t.label(kLabelCoordinates);  // the next fields are for points
   t.add(Field::len, 8, 2, 16, StyleField::Clamp, kItemSize);
   t.colour(Field::logpen_color, 0xFF3E00, kItemLineColour);
   pen_group(Style::LINE, kLabelLength, 0x0000FF);

@@ -63,7 +63,7 @@ enum class Field {
   format,     // the TextAlign of a text
   fontsize,   // the font size of a scale bar; the following fields belong to scale bars, too
   bkcolor,
-  bkmode,   // transparent unless this is 0
+  bkmode,   // the background of a scale bar is transparent unless this is 0
   fnWeight  // a LabelWeight
 };
 constexpr int kFields = static_cast<int>(Field::fnWeight) + 1;

@@ -83,7 +83,7 @@ enum ColumnType : int {
   kColumnDistance,
   kColumnWidth,
   kColumnHeight,
-  kMeasureColumns,  // how many there are
+  kMeasureColumns,  // number of columns
 };
 
 }  // namespace measure

@@ -185,7 +185,7 @@ bool CLayerSet::RemoveLayer(int index, QWidget* parent) {
   if (index == currentIndex_) return refuse("ids_layer_removecurrent");
   const uint64_t serial = layers_[static_cast<size_t>(index)]->serial;
   if (ui::ask(parent, lintavo_string("ids_layer_removelayer"), ui::Ask::YesNo) != ui::Answer::Yes) return false;
-  // While the question was open, the window may have been closed, or the camera may have changed.
+  // While the question was open, the layer may have gone with its window, or may have become the current one.
   const CLayer* const layer = find_layer(serial);
   if (!layer || layer->GetIndex() == layer->set.currentIndex()) return false;
   index = layer->GetIndex();
@@ -314,7 +314,7 @@ bool CLayerSet::DeleteSelection(QWidget* parent) {
   std::vector<uint64_t> chosen;
   for (const Shape* shape : selection_) chosen.push_back(shape->serial);
   if (ui::ask(parent, lintavo_string("ids_layer_removeitem"), ui::Ask::YesNo) != ui::Answer::Yes) return false;
-  std::vector<Shape*> left;  // the window itself may have been closed meanwhile
+  std::vector<Shape*> left;  // the shapes that still exist, since the window may have been closed meanwhile
   for (const uint64_t serial : chosen) {
     if (Shape* const shape = find_shape(serial)) left.push_back(shape);
   }

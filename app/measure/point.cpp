@@ -52,7 +52,7 @@ class Point final : public Shape {
   }
 
  private:
-  double len_;  // of each arm
+  double len_;  // length of each arm
 };
 
 }  // namespace

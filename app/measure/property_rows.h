@@ -44,8 +44,8 @@ struct AppearanceRow {
   PropertyItem id = kItemNone;
   std::variant<int, QString, LogFont> value;  // numbers, flags, choices and colours (ColorRef) are int
   int lo = 0, hi = 0;                         // limits of numbers and choices
-  ColorRef automatic = 0;                     // the automatic colour, for colours
-  ShapeKind shapeKind = kKindNone;            // for the kind of label: see allowed_label_kinds
+  ColorRef automatic = 0;                     // for a row with a colour: the colour that the choice "Automatic" gives
+  ShapeKind shapeKind = kKindNone;  // for the row with the kind of label: the shape's kind, see allowed_label_kinds
 
   int number() const { return std::get<int>(value); }
   ColorRef colour() const { return static_cast<ColorRef>(std::get<int>(value)); }
@@ -53,7 +53,7 @@ struct AppearanceRow {
 
 enum class Axis { X, Y };
 
-// Editable points, in image pixels.
+// A point that the user can edit, or all vertices of a polygon, in image pixels.
 struct CoordinateRow {
   QString label;               // may be empty
   std::vector<PointD> points;  // a single point, unless `list` is set

@@ -7,7 +7,8 @@
 namespace measure {
 namespace {
 
-// An arrow always has a head, so records, settings and properties count its heads from the open one.
+// Returns the arrow's head with this number. An arrow always has a head, so the numbers in records, settings and
+// properties begin with the open head.
 LineEnd head_of(int number) {
   return LineEnd{kEndOpen + number};
 }
@@ -98,9 +99,11 @@ class Rect final : public Shape {
   void GetPropertyRows(PropertyRows& rows) const override {
     const bool arrow = GetKind() == kKindArrow;
     AddNameRows(rows);
-    if (arrow) rows.appearance.pop_back();  // the label of an arrow is always the name
+    // Removes the row for the kind of label, since an arrow's label is always the name.
+    if (arrow) rows.appearance.pop_back();
     AddPenRows(rows, style().logpen().color);
-    if (arrow) rows.appearance.pop_back();  // the line of an arrow is always solid
+    // Removes the row for the line's style, since an arrow's line is always solid.
+    if (arrow) rows.appearance.pop_back();
     if (HasBox()) AddBrushRows(rows, style().colour(Field::logbrush_color));
 
     const Measures m = GetMeasures();

@@ -16,7 +16,7 @@ namespace measure {
 namespace {
 
 enum Flag { kTransparent = 1, kNormal = 2, kBold = 4, kHeavy = 8 };
-constexpr ColorRef kAutomaticColour = 0x0000FF;  // the automatic colour of bar and text
+constexpr ColorRef kAutomaticColour = 0x0000FF;  // colour of bar and text if the user chooses "Automatic"
 
 int weight_flag(LabelWeight weight) {
   return weight == LabelWeight::Bold ? kBold : weight == LabelWeight::Heavy ? kHeavy : kNormal;
@@ -196,7 +196,7 @@ class Scalebar final : public Shape {
   ColorRef color_, bkcolor_;
   int flags_;
   double lengthMetres_ = 0;  // if 0, the length is in pixels
-  int lengthPixels_ = -1;    // -1: it is in metres
+  int lengthPixels_ = -1;    // -1 if the length is in metres
 };
 
 }  // namespace

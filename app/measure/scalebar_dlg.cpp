@@ -21,7 +21,7 @@ constexpr int kFewestPixels = 10, kMostPixels = 10000;
 QString format_unit_length(double metres) {
   const double factor = units().current().factor, value = factor * metres;
   if (!(factor > kLeast) || !(metres > kLeast)) return {};
-  int decimals = 2;  // if below 1, the length has three digits after its leading zeros
+  int decimals = 2;  // a length below 1 gets three digits after its leading zeros
   for (double v = value; v + kLeast < 1 && decimals < 40; v *= 10) ++decimals;
   QString text = QString::number(value, 'f', decimals);
   while (text.endsWith('0')) text.chop(1);
@@ -73,7 +73,8 @@ void CScalebarlenDlg::accept() {
 CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pixels_(add<ui::SpinBox>("pixels")) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
-  pixels_->setRange(0, 999999);  // with its true range, the box would silently drop a wrong number
+  // A wider range than allowed, since the box would silently drop a number outside its range.
+  pixels_->setRange(0, 999999);
   pixels_->setValue(pixels);
   line->addWidget(label(pixels_));
   line->addWidget(pixels_, 1);

@@ -298,7 +298,7 @@ void Shape::Write(platform::ByteWriter& out) const {
   out.i32(bPen);
   write_pen(out, logpen);
   out.i32(bBrush);
-  out.u32(0);  // a solid brush
+  out.u32(0);  // stands for a solid brush
   out.u32(logbrush);
   out.u32(0);
   out.u8(label);

@@ -26,7 +26,8 @@ class CLayer;
 class CLayerSet;
 class Shape;
 
-// The first kind replaces labels that aren't allowed; empty if the shape has no label.
+// Returns the kinds of labels that shapes of this kind can have, or none if they have no label. The first kind replaces
+// labels that aren't allowed.
 std::span<const LabelKind> allowed_label_kinds(ShapeKind);
 QString label_kind_text(LabelKind);
 
@@ -34,7 +35,7 @@ QString label_kind_text(LabelKind);
 // shape doesn't have are missing; often a pair has only its first value.
 struct Measures {
   using Pair = std::array<std::optional<double>, 2>;
-  // For relations: ends of the first and second line, or the centres of two circles.
+  // For shapes that relate two lines or two circles: the ends of both lines, or the two centres.
   std::vector<PointD> points;
   std::optional<PointD> position, start, end;
   Pair diameters, areas, lengths, angle, distance, width, height;
@@ -62,7 +63,7 @@ struct LabelText {
   QString text;
   PointD anchor;  // in image pixels
   TextPlace place = TextPlace::Centred;
-  // The spot from which the stored displacement counts, if that isn't the anchor with its place.
+  // The spot from which the stored displacement counts, unless that is the label's usual place.
   std::optional<TextSpot> displaced_from;
 };
 
@@ -233,8 +234,9 @@ Shape* find_shape(uint64_t serial);  // returns null if the shape is gone
 
 // Returns the text of a cell of the measurement list, empty if the shape has no such value.
 QString cell_text(const Shape&, ColumnType);
-Measures::Pair cell_numbers(const Shape&, ColumnType);  // in the units of the cell's text; empty for names and places
-QString number_text(double value);                      // with the user's number of decimals
+// Returns the values in the units of the cell's text, or nothing for names and places.
+Measures::Pair cell_numbers(const Shape&, ColumnType);
+QString number_text(double value);  // returns the number with as many decimals as the user has chosen
 QString point_text(PointD);
 QString pair_text(const Measures::Pair&, double factor = 1);
 double angle_factor(AngleUnit);

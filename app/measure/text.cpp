@@ -13,8 +13,8 @@
 namespace measure {
 namespace {
 
-constexpr double kInset = 2;       // screen pixels at least between frame and text
-const char* const kCrLf = "\r\n";  // records end their lines like this
+constexpr double kInset = 2;       // smallest distance between frame and text, in screen pixels
+const char* const kCrLf = "\r\n";  // end of a line in stored texts
 
 qsizetype stored_length(const QString& text) {
   return text.size() + text.count('\n');

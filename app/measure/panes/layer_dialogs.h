@@ -39,7 +39,7 @@ void choose_layer_to_remove(CLayerSet&, QWidget* parent);
 class CLayerManageDlg : public ui::Dialog {
  public:
   CLayerManageDlg(QWidget* parent, const CLayerSet&);
-  std::vector<bool> visible() const;  // by layer
+  std::vector<bool> visible() const;  // returns for each layer whether it is to be shown
 
  private:
   ui::RowList* const layers_;

@@ -115,7 +115,7 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
   connect(list_, &ui::RowList::selection_changed, this, &CLayerPane::update_buttons);
   connect(list_, &ui::RowList::delete_pressed, this, [this] {
     const int row = list_->selected_rows().value(0, -1);
-    if (row > 0) run(Remove, row);  // for the current layer, this tells why it can't be removed
+    if (row > 0) run(Remove, row);  // if this is the current layer, the command tells why it can't be removed
   });
   connect(list_, &QAbstractItemView::doubleClicked, this,
           [this](const QModelIndex& index) { run(Current, index.row()); });
@@ -165,7 +165,7 @@ void CLayerPane::run(Entry entry, int row) {
 }
 
 void CLayerPane::open_menu(const QPoint& at) {
-  const int row = list_->indexAt(at).row();  // -1 beside the rows
+  const int row = list_->indexAt(at).row();  // -1 if the click was beside the rows
   QMenu menu(this);
   const auto add = [&](Entry entry, const char* text) {
     QAction* const action = menu.addAction(lintavo_string(text));

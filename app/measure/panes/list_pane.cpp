@@ -192,7 +192,7 @@ CMeasurementPane::CMeasurementPane() : list_(new CMeasureList(this)) {
 }
 
 void CMeasurementPane::refresh(uint32_t codes) {
-  if (codes == bit(LN_SHAPE_GEOMETRY)) return list_->ShowMoved();  // these codes come while the user drags shapes
+  if (codes == bit(LN_SHAPE_GEOMETRY)) return list_->ShowMoved();  // while the user drags shapes, no other codes come
   list_->Sync(codes & (kAnew | bit(LN_CURRENT_LAYER)));
   if (codes & (kAnew | bit(LN_CURRENT_LAYER) | bit(LN_SELECTION) | bit(LN_SHAPES_ADDED) | bit(LN_SHAPES_REMOVED) |
                bit(LN_SHAPE_ORDER)))

@@ -1,4 +1,4 @@
-// Measurement panes, options and calibration.
+// The commands and docks for measurement panes, options and calibration.
 #pragma once
 #include "app/base/shell.h"
 

@@ -1,4 +1,4 @@
-// The options sheet's pages, magnifications and calibration.
+// Tests the pages of the options sheet, magnifications and calibration.
 #include <gmock/gmock.h>
 
 #include <QApplication>
@@ -133,7 +133,7 @@ TEST_F(Options, units_of_the_user) {
     list->set_current_row(row);
     if (ui::control(*page, "delete")->isEnabled()) ui::control<QPushButton>(*page, "delete")->click();
   };
-  delete_row(3);  // the row of a built-in unit
+  delete_row(3);  // this row has a built-in unit, which can't be deleted
   EXPECT_EQ(list->row_count(), 8);
   delete_row(6);
   page->apply();
@@ -196,7 +196,7 @@ TEST_F(Options, calibration_from_a_known_length) {
   const struct {
     double pixels;
     const char* length;
-    int unit;  // index of the unit
+    int unit;  // index of the length's unit
     QString result;
   } cases[] = {
       {500, "1", 3, "500000.00"}, {100, "1", 5, "3937.01"}, {500, " 0.5 ", 3, "1000000.00"},
@@ -319,9 +319,9 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   };
   calibrate(live, "40X", 1);
   EXPECT_EQ(magnifications().index(), 0);
-  calibrate(live, "10X", 2);  // a film of half the camera's size
+  calibrate(live, "10X", 2);  // the pictures of this film have half the camera's size
   EXPECT_EQ(magnifications().index(), 1);
-  calibrate(still, "4X", 1);  // a still picture has its own scale
+  calibrate(still, "4X", 1);  // a still picture has its own scale, so the current magnification stays
   EXPECT_EQ(magnifications().index(), 1);
   EXPECT_EQ(magnifications().table()[1].pixelsPerMetre, 2 * magnifications().table()[0].pixelsPerMetre);
   EXPECT_EQ(live.calibration(), 0) << "it comes with the next frame";

@@ -73,7 +73,7 @@ class PropertyGrid : public QTreeWidget {
   bool at_split(const QPoint&) const;
 
   std::vector<std::vector<GridItem>> groups_;
-  unsigned built_ = 0;  // changes when items are replaced
+  unsigned built_ = 0;  // gets another value each time items are replaced
   int split_ = 50;
   bool splitting_ = false;
 };

@@ -48,7 +48,7 @@ void CPropertyPane::refresh(uint32_t) {
   show_coordinates();
 }
 
-// Two items for each point. A polygon has three: the number of a vertex, and its place.
+// Shows the x and the y of each point. Of a polygon only one vertex is shown, below a field for the vertex's number.
 void CPropertyPane::show_coordinates() {
   const CLayerSet* const set = active_layer_set();
   const Rect32 image = set ? set->imageBounds() : Rect32{};
