@@ -193,7 +193,8 @@ TEST_F(Adjust, clipping_keeps_fractions) {
   QTest::keyClicks(box, "0.0007");
   dialog.accept();
   EXPECT_EQ(dialog.result(), QDialog::Accepted);
-  EXPECT_EQ(settings_section("Brenlow/Adjust").dword("low_level"), 7u);  // and not 6.999
+  // The stored value is rounded, and not cut to 6.
+  EXPECT_EQ(settings_section("Brenlow/Adjust").dword("low_level"), 7u);
   EXPECT_EQ(settings_section("Brenlow/Adjust").dword("high_contrast"), 50u);
 }
 

@@ -144,7 +144,7 @@ TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
     press(wizard, {"capture", "capture"});
     live.set_selection({});
     press(wizard, {"capture", "next"});
-    choose(wizard, EdfMethod::Frequency);  // a plain gradient has no features
+    choose(wizard, EdfMethod::Frequency);  // the frames show a plain gradient, which has no features for the alignment
     press(wizard, {"finish"});
   };
   const auto again = [](QDialog& wizard) {

@@ -45,7 +45,7 @@ CStitchvideoPage::CStitchvideoPage(ImageList& frames) : LivePage(frames, LiveAre
   list_->setMinimumHeight(280);
   list_->setResizeMode(QListView::Adjust);
   list_->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
-  // If the bar appeared later, all frames would change their size.
+  // The scroll bar is always shown: if it appeared later, all frames would change their size.
   list_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
   list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   list_->installEventFilter(this);

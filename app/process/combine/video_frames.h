@@ -17,16 +17,16 @@ class VideoFrames {
   VideoFrames(const VideoFrames&) = delete;
   VideoFrames& operator=(const VideoFrames&) = delete;
 
-  // Returns a frame of 24 bits, without resolution, or null if there are no more or the flag was set. Throws
-  // std::bad_alloc.
+  // Returns a frame of 24 bits, without resolution. Returns null if there are no more frames or the job was cancelled.
+  // Throws std::bad_alloc if there is too little memory.
   PackedDib next();
   bool playable() const;  // returns false if the file can't be opened or played, or its first frame has no pixels
-  int percent() const;    // returns how much of the file next() has returned, or -1 if that is unknown
+  int percent() const;    // returns how many percent of the file next() has read, or -1 if that is unknown
 
  private:
   struct Frame {
     PackedDib image;
-    int position;  // in milliseconds
+    int position;  // position in the video, in milliseconds
   };
   enum class Stream { Playing, Ended, Unplayable, NoMemory };
   PackedDib next_of_series();

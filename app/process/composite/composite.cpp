@@ -39,7 +39,7 @@ std::optional<ByteTable> composite_tone_lut(const CompositeTone& tone) {
   return table;
 }
 
-// Returns the share of the background that shows, by the luminance of the channels over it.
+// Returns for each luminance of the other channels how much of the background channel shows through.
 std::array<double, 256> background_weights() {
   std::array<double, 256> weights;
   for (int i = 0; i < 256; ++i) {
@@ -55,7 +55,8 @@ ROW_FUNCTION void luminance_row(const uint8_t* __restrict from, int count, uint8
     to[x] = static_cast<uint8_t>(luminance(from[3 * x], from[3 * x + 1], from[3 * x + 2]));
 }
 
-// Looks up the levels of a row, eight at a time, which saves most loads and stores.
+// Replaces each level of a row by its value in the table. Takes eight levels at a time, which saves most loads and
+// stores.
 void look_up(const uint8_t* from, int count, const ByteTable& table, uint8_t* to) {
   int x = 0;
   for (; x + 8 <= count; x += 8) {

@@ -24,7 +24,7 @@ namespace {
 constexpr int kNoSource = -1;
 
 constexpr struct {
-  const char* name;  // the name of its icon, too
+  const char* name;  // name of the button and of its icon
   int row, column;
   Point32 step;
 } kArrows[] = {{"up", 0, 1, {0, 1}}, {"left", 1, 0, {-1, 0}}, {"right", 1, 2, {1, 0}}, {"down", 2, 1, {0, -1}}};
@@ -196,7 +196,7 @@ QWidget* CDialogColorComposite::make_tone_sliders() {
     grid->addWidget(value, 2, column, Qt::AlignHCenter);
     grid->setColumnMinimumWidth(column++, fontMetrics().horizontalAdvance("1000"));
     tones_.push_back({tone.field, slider, value});
-    // The picture is updated when the drag ends.
+    // While the user drags the slider, only its value is shown. The picture is updated when the drag ends.
     connect(slider, &QSlider::valueChanged, this, [this, slider, field = tone.field](int position) {
       adjusted()->tone.*field = position;
       slider->isSliderDown() ? update_controls() : changed();

@@ -50,7 +50,7 @@ class CDialogColorComposite : public ui::Dialog {
   void fill_lists(int source_row, int channel_row);
   void update_controls();
   CompositeSource* source_in_row(int channel_row);  // returns null if there is no such row
-  int selected_row() const;                         // -1: none
+  int selected_row() const;                         // returns -1 if no row is selected
   CompositeSource* selected_source();
   CompositeAdjustment* adjusted();  // returns the adjustment that the Adjust controls change, or null if there is none
   std::vector<CompositeChannel> visible_channels() const;

@@ -34,7 +34,7 @@ TEST(Composite, BestFitStretchesAllButTheTails) {
   for (const auto& [from, to] : {std::pair{25, 0}, {26, 1}, {229, 254}, {230, 255}})
     EXPECT_EQ(one_pixel({{flat(from)}}, fit).g, to) << from;
   EXPECT_EQ(composite_best_fit(flat(40, 5)), CompositeTone{});
-  // The luminances are 0 and 117.
+  // The two pixels have the luminances 0 and 117.
   const PackedDib green = make24(2, 1, [](int x, int) { return Colour{0, 200 * x, 0}; });
   EXPECT_EQ(composite_best_fit(green), (CompositeTone{76, 85, 50}));
   EXPECT_EQ(values_of(composite_grey(green)), (std::vector<uint8_t>{0, 117}));

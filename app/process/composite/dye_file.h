@@ -32,6 +32,6 @@ DyeList parse_dyes(std::span<const uint8_t> file);
 bool dye_file_exists();                      // returns whether there is a file of the user's or the factory's
 std::optional<DyeList> read_factory_dyes();  // returns nothing if the file can't be opened
 std::optional<DyeList> read_dyes();          // returns the user's list, or else the factory's; shows no message
-// Does the same, but renames a damaged file of the user's and tells the user.
+// Returns the same list as read_dyes. If the user's file is damaged, renames it and tells the user.
 std::optional<DyeList> read_dyes_to_edit();
 void write_dyes(const DyeList&);  // writes the user's file, and tells the user if that fails

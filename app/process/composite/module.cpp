@@ -7,7 +7,7 @@
 
 namespace {
 
-QPointer<CDialogColorComposite> g_composite_dialog;  // belongs to the main frame
+QPointer<CDialogColorComposite> g_composite_dialog;  // null if there is no dialog; the main frame owns the dialog
 
 bool composite_open() {
   return g_composite_dialog && g_composite_dialog->isVisible();

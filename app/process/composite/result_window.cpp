@@ -5,7 +5,7 @@
 #include "lintavo/lintavo.h"
 
 CScopeView* CompositeResult::show(PackedDib composite) {
-  // The user counts objects in the window, and the count needs the present picture.
+  // If the user counts objects in the window, its picture must stay, so the composite gets another window.
   if (view_ && !view_->may_edit()) release();
   ImageFile made = made_of(std::move(composite), {&source_, 1});
   if (!view_) {

@@ -35,7 +35,7 @@ CCountColorCubeDlg::CCountColorCubeDlg(CScopeView& view, const Count& count, boo
     button->setCheckable(true);
     button->setAutoExclusive(true);
     top->addWidget(button);
-    // A tool that was chosen meanwhile would take the clicks.
+    // If a tool was chosen in the image window meanwhile, this ends the tool, which would take the clicks.
     connect(button, &QToolButton::clicked, this, [this] { view_.set_mode(nullptr); });
     return button;
   };
@@ -103,7 +103,7 @@ void CCountColorCubeDlg::accept() {
 }
 
 void CCountColorCubeDlg::reject() {
-  if (!isVisible()) return;  // it has ended, and the count may be gone
+  if (!isVisible()) return;  // the dialog has ended already, and the count may be gone
   step(CubeAction::BackToMark);
   CountToolDlg::reject();
 }

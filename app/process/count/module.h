@@ -1,4 +1,4 @@
-// Counting objects: the six tools, splitting and the result list.
+// The commands that count objects: six tools, splitting, and the list of results.
 #pragma once
 #include "app/base/shell.h"
 

@@ -44,7 +44,7 @@ CCountResultDlg::CCountResultDlg(CScopeView& view)
 
 void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit) {
   const QSignalBlocker quiet(this);
-  // The list counts pixels from the top, as rulers and status bar do.
+  // The engine counts y from the bottom row. The list shows it from the top, like the rulers and the status bar.
   for (CountResult& r : results) r.center_y = static_cast<float>(view_.image().height() - 1) - r.center_y;
   const int objects = static_cast<int>(results.size());
   setWindowTitle(objects == 1 ? lintavo_string("ids_count_object")
@@ -54,7 +54,8 @@ void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit)
   QHeaderView* const header = list_->header();
   if (header->sortIndicatorSection() > 0) header->setSortIndicator(0, header->sortIndicatorOrder());
   if (columns != table_->columnCount()) {
-    // Pairs of numbers need more room than the objects' numbers; the last column takes the rest.
+    // Columns with two numbers need more room than the column with the objects' numbers. The last column takes the
+    // rest.
     const int share = (width() - 50) / table_->columnCount();
     for (int i = 0; i < table_->columnCount(); ++i)
       list_->setColumnWidth(i, i == 0 ? share * 2 / 3 : i == 1 ? share * 4 / 3 : share);

@@ -1,4 +1,4 @@
-// The modeless list of a count's objects.
+// The list of the objects that a count has found. The dialog is modeless.
 #pragma once
 #include <vector>
 
@@ -15,12 +15,13 @@ class CCountResultDlg final : public ui::Dialog {
  public:
   explicit CCountResultDlg(CScopeView&);
 
-  void SetResults(std::vector<CountResult>, CountFit);  // of the view's picture; ends the selection
-  void FillList();                                      // with the unit, decimals and calibration as they are now
-  std::vector<int> selected_objects() const;            // their numbers
+  // Shows the objects of the view's present picture, and ends the selection.
+  void SetResults(std::vector<CountResult>, CountFit);
+  void FillList();  // renews all texts, after a change of the unit, the decimals or the calibration
+  std::vector<int> selected_objects() const;  // returns the numbers of the selected objects
 
  signals:
-  void selection_changed();  // by the user
+  void selection_changed();  // emitted when the user has selected other rows
 
  private:
   void count_results_to_excel();

@@ -58,7 +58,8 @@ TEST_F(Preview, ok_shows_that_it_waits_and_leaves_cancel) {
       EXPECT_TRUE(ui::control(dialog, "progress")->isVisible());
       EXPECT_FALSE(enabled("ok"));
       EXPECT_TRUE(enabled("cancel"));
-      QTest::keyClick(dialog.focusWidget() ? dialog.focusWidget() : &dialog, Qt::Key_Return);  // the user is impatient
+      // The user presses Return again, which must change nothing.
+      QTest::keyClick(dialog.focusWidget() ? dialog.focusWidget() : &dialog, Qt::Key_Return);
       EXPECT_TRUE(dialog.isVisible());
       done = *end == 'o';
       if (!done) ui::control<QPushButton>(dialog, end)->click();
@@ -121,7 +122,7 @@ TEST_F(Preview, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_true_fai
     wait_for([&] { return begun == 1; });
     preview.show([](PackedDib&) { return Result::NoMemory; });
     wait_for([&] { return !answers.asked.empty(); });
-    preview.when_shown([] { FAIL(); });  // OK tries the request again
+    preview.when_shown([] { FAIL(); });  // OK tries the failed request again, which fails again
     wait_for([&] { return answers.asked.size() == 2; });
     preview.show([](PackedDib&) { return Result::Failed; });
     wait_for([&] { return answers.asked.size() == 3; });

@@ -38,7 +38,7 @@ void run_in_turn(const std::function<void()>& work) {
 
 struct LivePreview::Run {
   std::atomic<bool> stop{false};
-  PackedDib image;  // these members belong to the thread until its message has come
+  PackedDib image;  // only the thread may use these members until its message has come
   Result result = Result::Done;
 };
 

@@ -45,7 +45,7 @@ class LivePreview : ui::MessageTarget {
   ImageEdit& edit_;
   QWidget* dialog_;
   Change requested_;
-  std::shared_ptr<Run> run_;  // the present run, or null; after it was told to stop, `requested_` runs next
+  std::shared_ptr<Run> run_;  // the present run, or null; if it was told to stop, `requested_` runs next
   bool failed_ = false;
   std::function<void()> then_;
   QTimer long_run_timer_;

@@ -26,7 +26,8 @@ class PreviewDialog : public ui::Dialog {
   void show_progress(LivePreview::Progress);
 
   QProgressBar* bar_ = nullptr;
-  std::vector<QPointer<QWidget>> disabled_;  // while OK or Apply waits for the picture: all controls except Cancel
+  // Controls that are disabled while OK or Apply waits for the picture: all except Cancel.
+  std::vector<QPointer<QWidget>> disabled_;
 };
 
 // Runs the whole command of such a dialog: OK records the picture, and Cancel restores the former one.

@@ -14,7 +14,7 @@ struct ToolSlider {
 };
 struct ToolChoice {  // a radio button above the sliders
   const char* name;
-  // If set, this choice resets the sliders, and names each slider with one of these letters.
+  // If there are letters, this choice resets the sliders, and names each of them with one letter.
   const char* letters = nullptr;
 };
 struct ToolValues {

@@ -64,5 +64,5 @@ class FilterPage : public ui::SheetPage {
   const char* undo_key_;
   QHBoxLayout* columns_;
   std::map<const Setting<int>*, Value> values_;
-  bool showing_ = false;  // set_value is changing a control, and not the user
+  bool showing_ = false;  // whether set_value is changing a control now, so that its signal doesn't come from the user
 };

@@ -19,5 +19,5 @@ class FilterSample : public QWidget {
 
   PackedDib image_;
   Change filter_;
-  QPoint offset_, held_;  // held_ is the picture's pixel under the mouse
+  QPoint offset_, held_;  // offset_ is the part's corner in the picture, and held_ the picture's pixel under the mouse
 };

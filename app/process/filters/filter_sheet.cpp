@@ -75,15 +75,15 @@ class CFilterSheet : public ui::PageSheet {
     follow_picture();
   }
 
-  // Returns the number of the present step in the history, or of the step that lies `rows` rows before.
+  // Returns the number of the current entry of the undo history, or of the entry that lies `rows` rows before.
   uint64_t step(int rows) const {
     const UrEntry* const entry = view_ ? view_->history().at(view_->history().current() - rows) : nullptr;
     return entry ? entry->number : 0;
   }
 
   void follow_picture() {
-    // When memory is short, the step before a run may have gone. Undo would return to an older step, and nothing could
-    // bring the work in between back.
+    // When memory is short, the undo entry before a run may have been removed. Then the button is disabled: Undo would
+    // return to an older entry, and the work in between would be lost.
     undo_->setEnabled(!before_.empty() && before_.back() == step(1));
     for (int i = 0; view_ && i < count(); ++i) filter_page(i).set_image(view_->image());
   }

@@ -59,7 +59,7 @@ TEST_F(KernelFile, DamageCostsOnlyWhatCannotBeRead) {
     const Bytes cut(whole.begin(), whole.begin() + static_cast<ptrdiff_t>(length));
     load(cut);
     EXPECT_EQ(on_disk(".damaged"), cut);
-    list.load();  // the user is told only once
+    list.load();  // the damaged file was replaced, so there is no second message
     EXPECT_EQ(list.kernels().size(), length < first.size() ? 25u : 1u) << length;
     EXPECT_EQ(std::exchange(answers.asked, {}).size(), 1) << length;
   }

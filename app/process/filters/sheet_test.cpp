@@ -212,7 +212,8 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
-// Undo drops what it takes back, so the work since the step that is left would be lost.
+// The steps before the second run are removed from the history. Undo must stop there: further back it would also take
+// back work that nothing could restore.
 TEST_F(Sheet, UndoEndsWhereOlderStepsWereForgotten) {
   CScopeView& view = open(random_image(31, 27, 24));
   run(view, Cmd::Deinterlace);

@@ -4,4 +4,5 @@
 class CScopeView;
 
 void run_rotate_command(CScopeView&);
-void run_scale_command(CScopeView&);  // lengths stay true, since calibration and shapes change with the picture
+// Measured lengths stay true, since the calibration and the shapes change with the picture.
+void run_scale_command(CScopeView&);

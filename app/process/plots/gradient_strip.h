@@ -12,8 +12,8 @@ class CColorButton;
 class CBrenlowGradient : public ui::Form {
   Q_OBJECT
  public:
-  explicit CBrenlowGradient(QWidget* parent = nullptr);  // begins with a rainbow from red to orange
-  // The first entry is the start colour, and the last the end colour.
+  explicit CBrenlowGradient(QWidget* parent = nullptr);  // at first the ramp is a rainbow from red to orange
+  // Returns `count` colours, which begin with the start colour and end with the end colour.
   std::vector<ColorRef> BuildPalette(int count) const;
 
  signals:

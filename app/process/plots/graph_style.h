@@ -7,12 +7,13 @@
 
 class QPainter;
 
-// All colours together (luminosity, the composite curve), or a single colour, in the order of lists and of DibCurves.
+// A channel of a graph: all colours together, as luminosity or composite curve, or a single colour. The order is that
+// of lists and of DibCurves.
 enum Channel { kChannelAll, kChannelRed, kChannelGreen, kChannelBlue };
 constexpr Channel kChannels[] = {kChannelAll, kChannelRed, kChannelGreen, kChannelBlue};
 
 using LevelCounts = std::array<int64_t, 256>;
-using Histograms = std::array<LevelCounts, 4>;  // one for each Channel
+using Histograms = std::array<LevelCounts, 4>;  // one histogram for each Channel
 
 // Returns black or white, whichever is more visible on the background. Axes, labels and the curve of all colours have
 // this colour; so do grids and frames, but with less opacity.

@@ -9,7 +9,7 @@
 
 namespace {
 
-QPointer<CProfileDlg> g_profile_dialog;  // belongs to the main frame
+QPointer<CProfileDlg> g_profile_dialog;  // null if there is no dialog; the main frame owns the dialog
 
 State profile_state(const Context& c) {
   if (!c.view || c.view->picture_size().isEmpty()) return State::Disabled;

@@ -169,7 +169,8 @@ void CProfileDlg::choose_background() {
 }
 
 void CProfileDlg::save_image() {
-  const PackedDib picture = graph_->RenderToDib();  // the graph as it is now, since a live profile changes
+  // Saves the graph as it is now, since a live profile changes while the user is asked for a name.
+  const PackedDib picture = graph_->RenderToDib();
   CSaveDlg dialog(this, {}, {}, {kFormatPng, kFormatBmp});
   if (!dialog.exec()) return;
   std::string error;

@@ -219,7 +219,7 @@ TEST_F(Graphs, the_surface_plot_takes_back_numbers_out_of_range) {
 TEST_F(Graphs, the_histogram_tells_levels_and_bands) {
   run(open(places()), Cmd::Histogram, [](ui::Dialog& dialog) {
     QWidget* const graph = ui::control(dialog, "graph");
-    graph->setFixedWidth(258);  // a pixel for each level between the edges
+    graph->setFixedWidth(258);  // this width leaves one pixel for each level
     const auto texts = [&] {
       QStringList all;
       for (const char* name : {"level", "count", "percentile", "pixels"})

@@ -12,7 +12,7 @@
 
 namespace {
 
-// In each direction; more would be useless, since the relief takes up only half of its picture.
+// Largest number of nodes in each direction. More would be useless, since the relief takes up only half of its picture.
 constexpr int kMostNodes = 512;
 
 ROW_FUNCTION void raise_to_luminance(const uint8_t* bgr, int width, uint8_t* highest) {
@@ -20,7 +20,7 @@ ROW_FUNCTION void raise_to_luminance(const uint8_t* bgr, int width, uint8_t* hig
     highest[x] = std::max(highest[x], static_cast<uint8_t>(bitmap::luminance(bgr + 3 * x)));
 }
 
-// Divides the pixels along one side of the image among nodes.
+// Divides the pixels along one side of the image among the relief's nodes.
 struct Cells {
   explicit Cells(int side) : side(side), pixels(side / 2 * 2), count(std::min(pixels, kMostNodes)) {}
   int start(int node) const { return static_cast<int>(int64_t{node} * pixels / count); }
