@@ -250,7 +250,7 @@ TEST_F(FileTest, a_value_that_is_being_typed_counts) {
 }
 
 TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
-  const auto written = [&](int size) {  // as if another program had written the file
+  const auto written = [&](int size) {  // writes the file as another program would do
     std::string error;
     return Morvessa_Save(path("a.bmp").toStdString(), {.image = plain(size, 6, 50)}, {}, error);
   };
@@ -586,7 +586,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   magnifications().put({{"10X", 512345.678901234, "mm"}}, -1);
   CResDlg dialog(nullptr, 250000);
   QLineEdit* const value = ui::control<QLineEdit>(dialog, "value");
-  EXPECT_EQ(value->text(), "0.25");  // in micrometers
+  EXPECT_EQ(value->text(), "0.25");  // value in micrometers
   EXPECT_FALSE(dialog.ok_button()->isEnabled());
   const auto type = [&](const char* text) {
     value->selectAll();

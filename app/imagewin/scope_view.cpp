@@ -83,7 +83,7 @@ void CScopeView::SetImage(ImageFile file, const NewWindow& window) {
   d->saved = window.path.isEmpty() ? PackedDib() : d->image;
   d->saved_calibration = d->calibration;
   d->saved_layers = save_layers();
-  // The layers in the file were not loaded.
+  // The file holds more than the window if the layers in the file were not loaded.
   d->file_holds_more |= !file.layers.empty() && (g_astro_mode || loaded != Loaded::Yes);
   d->history.push(
       {.image = d->image, .name = window.undo_name.isEmpty() ? lintavo_string("ids_open") : window.undo_name});
@@ -261,7 +261,7 @@ QString CScopeView::title() const {
 }
 
 void CScopeView::UpdateTitle() {
-  if (!(d->kind & (Image | Ser))) return;  // the live part sets the title of its window
+  if (!(d->kind & (Image | Ser))) return;  // the title of a live window is set by its live part
   if (d->frame) d->frame->setWindowTitle(title() + (modified() ? "*" : ""));
   emit title_changed();
 }

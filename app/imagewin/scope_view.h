@@ -85,11 +85,12 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void ZoomStep(int step);  // `step` is a value of Fit, or an index into zoom_steps()
   void OnZoomIn();
   void OnZoomOut();
-  static std::span<const int> zoom_steps();  // in percent, ascending
+  static std::span<const int> zoom_steps();  // returns the zooms to choose from, in percent and ascending order
   // Paints the picture, and everything that is drawn over it, on another device such as a printed page. `stand_in` is a
   // smaller copy of the image, to be painted in its place.
   void paint_picture(QPainter&, ViewMap, const QImage& stand_in = {});
-  // Returns the place of the zoomed picture in the client area; the picture is centred if it is smaller.
+  // Returns the place of the zoomed picture in the client area. A picture that is smaller than this area lies in its
+  // middle.
   QRect GetImageRect() const;
 
   // The undo history.

@@ -10,7 +10,7 @@ namespace measure {
 namespace {
 
 const char* const kFormat = "application/x-ortelan-shapes";
-// Written before the shapes, with its terminating zero.
+// This tag is written before the shapes, with its terminating zero.
 constexpr char kTag[] = "{B939DD61-0BE0-45aa-8801-4B731FD1F92C}";
 constexpr int kVersion = 6;
 

@@ -6,8 +6,8 @@
 namespace measure {
 namespace {
 
-constexpr size_t kVertexLimit = 32768;  // readers refuse more
-constexpr double kFreehandStep = 9;     // image pixels between two vertices
+constexpr size_t kVertexLimit = 32768;  // most vertices of a shape, since readers of stored layers refuse more
+constexpr double kFreehandStep = 9;     // image pixels between two vertices of a freehand curve
 
 class Poly final : public Shape {
  public:

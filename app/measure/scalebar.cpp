@@ -192,7 +192,7 @@ class Scalebar final : public Shape {
     return flags_ & kBold ? LabelWeight::Bold : flags_ & kHeavy ? LabelWeight::Heavy : LabelWeight::Normal;
   }
 
-  double fontsize_;  // in points
+  double fontsize_;  // font size in points
   ColorRef color_, bkcolor_;
   int flags_;
   double lengthMetres_ = 0;  // if 0, the length is in pixels

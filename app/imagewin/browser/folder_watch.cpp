@@ -22,10 +22,11 @@
 
 namespace {
 
-// Ms between two looks at a folder on a server: servers don't report the changes of other machines.
+// Milliseconds between two looks at a folder on a server: servers don't report the changes of other machines.
 constexpr int kLookAgain = 5000;
 constexpr std::chrono::seconds kLongestEnd{1};
-constexpr uint64_t kPause = 200;  // ms between two readings, so that a running capture doesn't keep the disk busy
+// Milliseconds between two readings, so that a running capture doesn't keep the disk busy.
+constexpr uint64_t kPause = 200;
 
 struct Running {
   platform::Mutex mutex;

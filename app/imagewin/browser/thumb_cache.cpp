@@ -21,8 +21,8 @@ namespace {
 
 constexpr int kThreads = 2, kNice = 10, kQuality = 90;
 constexpr uint64_t kLargestKept = 1 << 20;  // in bytes; a thumbnail's file has far less
-// How many of the following files are made ready. The thumbnails of a large folder wouldn't all fit into the cache:
-// some would be deleted at the next start, and made again every day.
+// How many files after the visible ones get their thumbnails in advance. The thumbnails of a large folder wouldn't all
+// fit into the cache: some would be deleted at the next start, and made again every day.
 constexpr size_t kAhead = 2000;
 
 // Marks a kept thumbnail as used now, since those that were not used for longest are deleted first. Returns false if

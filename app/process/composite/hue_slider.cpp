@@ -49,7 +49,8 @@ void CGradient::show_nearest(ColorRef colour) {
   slider_->setValue(NearestHue(colour));
 }
 
-// Paints the strip. It is as wide as the way of the middle of the slider's handle, so that the handle is below its hue.
+// Paints the strip of hues. It is as wide as the range in which the middle of the slider's handle moves, so that the
+// handle is always below its hue.
 void CGradient::paintEvent(QPaintEvent*) {
   const int inset = style()->pixelMetric(QStyle::PM_SliderLength, nullptr, slider_) / 2, span = width() - 2 * inset;
   QPainter painter(this);

@@ -30,8 +30,8 @@ class LivePreview : ui::MessageTarget {
   void when_shown(std::function<void()> then);
 
   enum class Progress {
-    Long,     // half a second has passed
-    Awaited,  // half a second has passed, and when_shown waits for the end
+    Long,     // the run has taken half a second
+    Awaited,  // the run has taken half a second, and when_shown waits for its end
     Ended,
   };
   std::function<void(Progress)> on_progress = [](Progress) {};

@@ -23,7 +23,7 @@ class FilterPage : public ui::SheetPage {
   virtual bool ready() { return true; }  // returns false if the filter lacks something; then the user has been told
 
   void activated() override;  // loads the values
-  bool leave() override;      // stores them
+  bool leave() override;      // stores the values
 
  protected:
   explicit FilterPage(const char* undo_key);

@@ -115,7 +115,8 @@ TEST_F(ImageCommands, the_selection_stays_on_what_it_frames) {
   const auto askew = [](ui::Dialog& dialog) { type(dialog, "angle", "30"), click(dialog, "ok"); };
   const struct {
     Cmd command;
-    const char* framed;  // null if no upright frame can contain the picture
+    // Pixels in the selection after the command; null if the selection vanishes, since it would lie at an angle.
+    const char* framed;
     std::function<void(ui::Dialog&)> use = {};
     const char* picture = "1234/5678";
   } cases[] = {

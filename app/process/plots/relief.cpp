@@ -83,7 +83,7 @@ struct Columns {
     if (a->x > b->x) std::swap(a, b);
     for (int x = sample_from(a->x, first, last), end = sample_from(c->x, first, last); x < end; ++x) {
       const float middle = static_cast<float>(x) + 0.5f;
-      if (middle < a->x || middle >= c->x) continue;  // rounding has moved the point
+      if (middle < a->x || middle >= c->x) continue;  // rounding has moved the column out of the triangle
       fill(x, between(*a, *c, middle), middle < b->x ? between(*a, *b, middle) : between(*b, *c, middle));
     }
   }
