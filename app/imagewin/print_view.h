@@ -12,11 +12,11 @@ inline constexpr Setting<int> kPrintMargin{"PrintPage", "Margin", 10, 0, 50};
 inline constexpr Setting<bool> kPrintTitle{"PrintPage", "Title", true}, kPrintTable{"PrintPage", "Table", true};
 
 struct PrintOptions {
-  int margin = 10;  // in mm
+  int margin = 10;  // margin of the page in mm
   bool title = true, table = true;
 };
 PrintOptions print_options();  // returns the options in the settings
 
-void print_view(CScopeView&);  // asks for the printer
+void print_view(CScopeView&);  // asks the user for the printer, then prints the view
 // Paints all pages on the device. Returns false if there was nothing to print, a part was busy, or the device failed.
 bool print_pages(CScopeView&, QPagedPaintDevice&, const PrintOptions&);

@@ -31,7 +31,7 @@ bool needs_name(const CScopeView&);
 // own.
 // "Save" writes changes into the window's file, or calls save_view_as if needs_name returns true.
 bool save_view(CScopeView&);
-bool save_view_as(CScopeView&);                          // asks for the name
+bool save_view_as(CScopeView&);                          // asks the user for the name
 bool quick_save(CScopeView&);                            // names the file as the settings say, without the save dialog
 bool SaveWithOptions(CScopeView&, const QString& path);  // uses the user's options for the format
 // Saves one of many windows. Writes into the window's own file or, if that must not be overwritten or can't keep the

@@ -1,4 +1,4 @@
-// CScopeView: mouse and keys.
+// The functions of CScopeView for the mouse and the keyboard.
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScrollBar>

@@ -1,4 +1,4 @@
-// CScopeView: painting, for the screen, paper and export.
+// The functions of CScopeView that paint on the screen, on paper and into exported images.
 #include <QPaintEvent>
 #include <QPainter>
 

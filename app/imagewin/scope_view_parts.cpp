@@ -1,4 +1,4 @@
-// CScopeView: its parts.
+// The functions of CScopeView that manage its parts.
 #include <QAbstractItemView>
 #include <QApplication>
 #include <algorithm>

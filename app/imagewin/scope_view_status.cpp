@@ -1,4 +1,4 @@
-// CScopeView: becoming the active view, and the information in the status bar.
+// The functions of CScopeView for becoming the active view, and for the information in the status bar.
 #include "app/imagewin/dib_image.h"
 #include "app/imagewin/scope_view_private.h"
 #include "lintavo/lintavo.h"

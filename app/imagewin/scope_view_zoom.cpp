@@ -1,4 +1,4 @@
-// CScopeView: zoom and scrolling.
+// The functions of CScopeView for zooming and scrolling.
 #include <QScrollBar>
 #include <algorithm>
 

@@ -81,7 +81,7 @@ void paint_in_pieces(QPainter& painter, const QPainterPath& path) {
           .adjusted(-width, -width, width, width);
   struct Piece {
     QPolygonF points;
-    double start;  // the position along the path where the dashes begin
+    double start;  // distance of the piece from the path's beginning, so that the dashes go on from piece to piece
   };
   std::vector<Piece> pieces;
   double along = 0, seen = 0;

@@ -36,7 +36,8 @@ DeviceSizes sizes_for(const ViewMap&);
 constexpr double kHandleSize = 3;      // half of a handle's side, in view pixels
 constexpr double kHitTolerance = 3.2;  // how many view pixels beside a line a click still hits it
 
-enum LineEnd : int { kEndNone, kEndOpen, kEndSolid, kEndBar, kEndBarOpen, kEndBarSolid };  // the numbers are stored
+// The values are stored, so they must not change.
+enum LineEnd : int { kEndNone, kEndOpen, kEndSolid, kEndBar, kEndBarOpen, kEndBarSolid };
 
 class Drawing {
  public:

@@ -9,7 +9,7 @@
 
 namespace measure {
 
-enum class LineStyle { Solid, Dash, Dot, DashDot, DashDotDot };  // the numbers are stored
+enum class LineStyle { Solid, Dash, Dot, DashDot, DashDotDot };  // the values are stored, so they must not change
 constexpr int kLastLineStyle = static_cast<int>(LineStyle::DashDotDot);
 Qt::PenStyle to_qt(LineStyle);
 

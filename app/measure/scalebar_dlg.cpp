@@ -13,7 +13,7 @@
 namespace measure {
 namespace {
 
-constexpr double kLeast = 2.220446049250313e-16;  // in metres
+constexpr double kLeast = 2.220446049250313e-16;  // lengths and factors up to this value count as 0
 constexpr int kFewestPixels = 10, kMostPixels = 10000;
 
 }  // namespace

@@ -15,7 +15,7 @@ QString format_unit_length(double metres);
 class CScalebarlenDlg : public ui::Dialog {
  public:
   explicit CScalebarlenDlg(QWidget* parent, double metres = 0);
-  double length() const { return length_; }  // in metres
+  double length() const { return length_; }  // returns the length in metres
   void accept() override;
 
  private:

@@ -20,7 +20,7 @@ class QToolButton;
 
 struct MosaicLayout {
   int columns = 2, rows = 3;
-  int margin = 10;  // in mm
+  int margin = 10;  // margin of the page in mm
   bool captions = true, measurements = true;
   int per_page() const { return columns * rows; }
 };

@@ -20,7 +20,7 @@ class CCalibrateDlg final : public ui::Dialog {
  public:
   explicit CCalibrateDlg(QWidget* parent);
 
-  void SetLine(QPointF from, QPointF to);  // in image pixels
+  void SetLine(QPointF from, QPointF to);  // takes the ends of the line, in image pixels
   QString GetLineLabel() const;
   // Returns the magnification in pixels per metre, or -1 while a value is missing or out of range; the dialog shows
   // which value.

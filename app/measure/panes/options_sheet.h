@@ -15,6 +15,6 @@ ui::SheetPage* make_export_page();
 ui::SheetPage* make_list_page();
 ui::SheetPage* make_object_page();
 
-ui::SheetPage* make_cursor_page();  // a page of the preferences
+ui::SheetPage* make_cursor_page();  // makes the preferences' page for the drawing cursor
 
 }  // namespace measure

@@ -29,7 +29,7 @@ class LevelGraph : public QWidget {
   void mouseReleaseEvent(QMouseEvent*) override;
 
  private:
-  enum class Grip { None, Low, High, Band };  // a single marker is Low
+  enum class Grip { None, Low, High, Band };  // if there is only one marker, its grip is Low
   QRectF plot() const;
   Grip grip_at(double x) const;
   void draw_histogram_axes(QPainter&) const;

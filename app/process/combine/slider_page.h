@@ -22,7 +22,7 @@ class SliderPage : public ui::SheetPage {
     std::vector<Row> rows;
     std::string suffix = {};            // appended to the keys of all rows
     const char* description = nullptr;  // the key of a text below the sliders
-    int next = -1;                      // the result of next_page
+    int next = -1;                      // the page that Next shows, or -1 for the following page
   };
   explicit SliderPage(Setup);
 

@@ -10,14 +10,14 @@ struct CompositeTone {
   bool operator==(const CompositeTone&) const = default;
 };
 
-// The tone and the shift of a channel, and those of the whole composite.
+// The tone and the shift of a channel, or of the whole composite.
 struct CompositeAdjustment {
   CompositeTone tone;
   Point32 shift;  // in whole pixels to the right and upwards
 };
 
 struct CompositeChannel {
-  PackedDib image;  // a result of composite_grey
+  PackedDib image;  // must be a result of composite_grey
   ColorRef colour = make_color(255, 255, 255);
   CompositeAdjustment adjustment;
   bool background = false;  // whether the channel shows only where the others leave the picture dark

@@ -13,7 +13,7 @@
 
 struct DyeRecord {
   QString name;
-  int excitation = 546, emission = 647;  // in nm
+  int excitation = 546, emission = 647;  // wavelengths in nm
   ColorRef colour = make_color(255, 0, 0);
   bool operator==(const DyeRecord&) const = default;
 };

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kShortest = 300, kLongest = 800;  // in nm
+constexpr int kShortest = 300, kLongest = 800;  // limits of the wavelengths, in nm
 constexpr int kLongestName = 200;
 
 class CDialogNewDye : public ui::Dialog {

@@ -1,8 +1,8 @@
 // Shows in the image window what a dialog's values do to the picture, while the dialog goes on taking input. The work
-// is done on a thread, one run at a time. A newer request takes the place of one that still waits and stops the one
-// under way, as far as that works with OpenCV (run_opencv). A run that fails is told to the user.
+// is done on another thread, one run at a time. A newer request replaces a request that still waits, and stops the
+// present run, as far as that works with OpenCV (run_opencv). The user is told if a run fails.
 //
-//   ImageEdit edit(view);                                     // the command's: outlives the dialog
+//   ImageEdit edit(view);                                     // belongs to the command, and outlives the dialog
 //   preview_.show([=](PackedDib& image) { return dib_gamma(image, gamma); });
 //   preview_.when_shown([this] { QDialog::accept(); });       // the window then shows exactly the last request
 #pragma once

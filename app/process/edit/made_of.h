@@ -9,8 +9,8 @@ class CScopeView;
 
 struct ImageFacts {
   double calibration = 0;  // in pixels per metre, or 0 for none
-  Point32 resolution;      // resolution of the image
-  double coarse = 1;       // see CaptureInfo::coarseness
+  Point32 resolution;
+  double coarse = 1;  // see CaptureInfo::coarseness
 };
 ImageFacts facts_of(const CScopeView&);
 ImageFacts facts_of(const ImageFile&);

@@ -19,7 +19,7 @@ struct Relief {
 // How the relief is turned and raised. A node of height h lies at y = h * scale / levels + offset. The picture shows
 // the range from -1 to 1 in both directions.
 struct ReliefView {
-  double x_rotation = -66.8, y_rotation = -303.3;  // in degrees
+  double x_rotation = -66.8, y_rotation = -303.3;  // angles in degrees
   float scale = 1, offset = -0.5f;
 };
 
