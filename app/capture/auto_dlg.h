@@ -1,5 +1,5 @@
-// The dialog for a time-lapse in microscope mode: interval, number of images, folder and names. OK keeps the choices
-// for the next time.
+// The dialog that starts a time-lapse in microscope mode. It asks for interval, number of images, folder and names. OK
+// stores the choices for the next time.
 #pragma once
 #include "app/capture/time_lapse_block.h"
 
@@ -7,7 +7,8 @@ class NamingBlock;
 
 class CAutoDlg : public ui::Dialog {
  public:
-  CAutoDlg(QWidget* parent, bool raw);  // `raw` is for captures of raw frames, which have only one file type
+  // `raw` is set if the time-lapse saves raw frames, which have only one file type.
+  CAutoDlg(QWidget* parent, bool raw);
   TimeLapse choices() const { return timing_->choices(); }
   void accept() override;
 

@@ -1,4 +1,4 @@
-// A batch of recordings as the user's settings have it.
+// The user's settings for a batch of recordings.
 #pragma once
 #include "app/base/setting.h"
 

@@ -26,7 +26,7 @@ void read_position(const Metadata& keys, CaptureInfo& info) {
 }
 
 void put_exposure(std::chrono::microseconds time, CaptureInfo& info) {
-  const bool long_one = time.count() > INT32_MAX;  // longer than half an hour
+  const bool long_one = time.count() > INT32_MAX;  // from 36 minutes on, the microseconds don't fit into 32 bits
   info.exposure_value = static_cast<int32_t>(long_one ? time.count() / 1000 : time.count());
   info.exposure_scale = long_one ? 1000 : 1'000'000;
 }
@@ -56,7 +56,8 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   info.comment = keys.text("comment");
   info.description = keys.text("description");
   if (g_astro_mode) {
-    const bool film = camera_context().kind == kSourceFile;  // a film may show anything, whatever target is chosen now
+    // The chosen target is what the telescope looks at now, and a film may show anything else.
+    const bool film = camera_context().kind == kSourceFile;
     const auto began = std::chrono::duration_cast<std::chrono::milliseconds>(facts.began.time_since_epoch());
     const Aim aim = film ? Aim() : aim_at(QDateTime::fromMSecsSinceEpoch(began.count()));
     if (!film) info.target = aim.target.toStdString();

@@ -3,6 +3,6 @@
 #include "dovrin/dovrin.h"
 #include "morvessa/morvessa.h"
 
-// Returns the known details of the picture and of its source (camera_context()), and the user's texts, as far as the
-// settings for metadata allow each.
+// Returns what is known about the picture and its source (camera_context()), and the texts that the user has entered.
+// The settings for metadata choose which of these details are included.
 CaptureInfo read_capture_info(const DovrinFacts&);

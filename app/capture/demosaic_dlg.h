@@ -2,9 +2,10 @@
 #pragma once
 #include "app/base/setting.h"
 
-// The values are stored, and the camera library uses the same ones.
+// The values are stored in the settings, and the camera library uses the same values.
 enum class DemosaicMethod { Bilinear, Vng, Ppg, Ahd };
 inline constexpr Setting<DemosaicMethod> kDemosaic{"Settings", "Demosaic", DemosaicMethod::Bilinear,
                                                    DemosaicMethod::Ahd};
 
-void ask_demosaic();  // each choice takes effect on the running camera at once, and Cancel restores the former method
+// Shows the dialog; each choice takes effect on the running camera at once, and Cancel restores the former method.
+void ask_demosaic();

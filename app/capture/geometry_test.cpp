@@ -61,7 +61,7 @@ TEST(LiveGeometry, LengthsKeepTheirValueInAnotherSize) {
   EXPECT_EQ(resized(whole, part).mapRect(QRectF(960, 540, 225, 225)), QRectF(320, 240, 100, 100)) << "cut out";
   EXPECT_EQ(resized(part, whole).mapRect(QRectF(320, 240, 100, 100)), QRectF(960, 540, 225, 225));
   EXPECT_EQ(resized(camera(1280, 720), camera(640, 360)).m11(), 0.5) << "opened again with another size";
-  // The picture has another shape, and the size of its pixels isn't known. So the scale follows from the widths.
+  // The second picture has another shape, and the size of its pixels isn't known. So the scale follows from the widths.
   EXPECT_EQ(resized({1920, 1080}, 0, {640, 480}, 0).mapRect(QRectF(960, 540, 300, 300)), QRectF(320, 240, 100, 100));
 }
 

@@ -11,7 +11,8 @@
 
 namespace {
 
-// Returns whether there is a desktop to ask. Without an address, the connection would try to start a bus of its own.
+// Returns whether there is a desktop that can be asked. If no address of its message bus is known, a connection would
+// try to start a new bus.
 bool has_desktop() {
   return qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS") ||
          QFileInfo::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/bus");
@@ -41,7 +42,7 @@ void KeepAwake::set(Request& request, bool on) {
 }
 
 void KeepAwake::ask(Request& request) {
-  if (request.asked) return;  // the desktop hasn't answered yet
+  if (request.asked) return;  // an earlier request is still waiting for the desktop's answer
   request.asked = true;
   QDBusMessage call = QDBusMessage::createMethodCall(request.service, request.path, request.interface, "Inhibit");
   const QString why = lintavo_string("ids_video");

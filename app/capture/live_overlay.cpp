@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr double kShortestBar = 8;  // in pixels
-constexpr int kUsualHeight = 768;   // higher videos get longer bars
+constexpr double kShortestBar = 8;  // length of the shortest scale bar in pixels
+constexpr int kUsualHeight = 768;   // in videos that are higher than this, the scale bars are longer
 
 double pixels_of(const RulerStep& step, const UnitRecord& unit, double calibration) {
   return step.step * std::pow(10.0, step.exponent) * calibration / unit.factor;

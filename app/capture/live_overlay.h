@@ -1,5 +1,5 @@
-// The overlays of a live picture. The capture library draws them; this class updates their scale bar, graduation and
-// markers when the window changes. Shift and the arrow keys move the watermark.
+// The overlays of a live picture. The capture library draws them; this class updates their scale bar, the marks of
+// their rulers and their markers when the window changes. With Shift and the arrow keys the user moves the watermark.
 #pragma once
 #include <QObject>
 #include <vector>
@@ -26,8 +26,8 @@ Markers& markers();
 class LiveOverlay final : public ViewPart {
  public:
   explicit LiveOverlay(CScopeView&);
-  // Call this after every change of the size, the magnification or the unit. `still` is the calibration of a still that
-  // will be taken next.
+  // Call this function after every change of the size, the magnification or the unit. `still` is the calibration of the
+  // still that will be taken next, or 0 if no still will be taken.
   void UpdateLiveScale(double still = 0);
 
   void units_changed() override { UpdateLiveScale(); }
@@ -45,5 +45,5 @@ class LiveOverlay final : public ViewPart {
 };
 
 // Returns scale bars for a picture with `calibration` pixels per metre. The first bar suits a video of this height, and
-// the others are shorter and shorter.
+// each further bar is shorter than the one before it.
 std::vector<DovrinBar> scale_bars(const UnitRecord&, double calibration, int video_height);

@@ -34,7 +34,8 @@ void LiveStatus::update() {
                              : QString());
   const MagnEntry* const entry = magnifications().current();
   const QString what = entry ? entry->name : lintavo_string("ids_pixel");
-  const double scale = entry ? entry->pixelsPerMetre : source_.view().calibration();  // a film has a scale of its own
+  // Without a magnification, the picture may have a calibration of its own, as a film does.
+  const double scale = entry ? entry->pixelsPerMetre : source_.view().calibration();
   show(StatusPane::Magnification, what + ": " + (scale > 0 ? format_text("%.2f", scale) : QString("0")));
   show_countdown();
   tick();
@@ -53,7 +54,7 @@ void LiveStatus::tick() {
   show_position();
 }
 
-// Shows the position in a file, with its seek bar, or for cameras the places of marker and watermark.
+// For a file, shows the position and the seek bar. For a camera, shows the places of marker and watermark.
 void LiveStatus::show_position() {
   const DovrinHandle handle = source_.handle();
   const int64_t duration = dovrin_get_seek(handle);
@@ -69,7 +70,7 @@ void LiveStatus::show_position() {
   CScopeFrame& frame = *source_.view().frame();
   QSlider* const bar = frame.seek_bar();
   if (bar->isHidden()) {
-    bar->setTracking(false);  // seeks once, when the user releases the slider
+    bar->setTracking(false);  // the file is sought once, when the user releases the slider
     frame.set_seek_range(0, 100);
   }
   if (!bar->isSliderDown()) frame.set_seek_position(static_cast<int>((position * 100 + duration / 2) / duration));
@@ -104,7 +105,8 @@ void LiveStatus::exposure_changed(uint32_t microseconds) {
     exposure_.tenths = microseconds / 100'000;
     exposure_.since = platform::tick_ms();
   }
-  constexpr uint64_t kWorthIt = 30;  // three seconds
+  // Only exposures from three seconds on have a countdown; the unit is a tenth of a second.
+  constexpr uint64_t kWorthIt = 30;
   if (uint64_t{exposure_.tenths} * exposure_.fields < kWorthIt) exposure_.tenths = 0;
   show_countdown();
 }

@@ -13,12 +13,14 @@ class LiveStatus {
   LiveStatus(const LiveSource&, const Series&, Recordings&);
 
   void update();  // updates all panes
-  void tick();    // called each second, for the panes that change by themselves
+  void tick();    // call this each second: it updates the panes whose contents change by themselves
   void show_rate();
-  void show_position();  // for a file, also shows the seek bar, which takes some of the picture's room
-  void click_source();   // opens the folder of the present recording or time-lapse, or else the source's properties
+  void show_position();  // shows the position in a file, and the seek bar, which takes some of the picture's room
+  // Called for a click on the source's name: opens the folder of the present recording or time-lapse, or else the
+  // source's properties.
+  void click_source();
 
-  // These functions are for the countdown of long exposures.
+  // These two functions control the countdown of long exposures.
   void exposure_changed(uint32_t microseconds);
   void exposure_began();  // called when a frame has come
 
@@ -32,7 +34,7 @@ class LiveStatus {
   Recordings& recordings_;
   unsigned ticks_ = 0;
   struct {
-    // The length of an exposure in tenths of a second; `fields` exposures make a frame.
+    // `tenths` is the length of an exposure in tenths of a second, and `fields` the number of exposures in a frame.
     uint32_t tenths = 0, fields = 1;
     uint64_t since = 0;
   } exposure_;

@@ -12,7 +12,8 @@ namespace {
 struct Figure {
   const char* name;
   bool cross = false, rectangle = false, circle = false;
-  std::array<const char*, 4> sizes = {};  // the labels of its sizes; null if the figure has no such size
+  // Labels of the figure's sizes; the last ones are null if it has fewer than four.
+  std::array<const char*, 4> sizes = {};
 };
 // The figures are in the order of MarkerGeo::Type.
 constexpr Figure kFigures[] = {

@@ -1,4 +1,5 @@
-// Chooses the figure over the live picture: a cross, a rectangle, a circle, or two of them.
+// A page of settings where the user chooses the figure over the live picture: a cross, a rectangle, a circle, or two of
+// them.
 #pragma once
 #include <array>
 

@@ -1,5 +1,5 @@
-// Chooses the texts in a corner of the live picture: scale bar and magnification (not in astronomy mode), date, clarity
-// factor.
+// A page of settings where the user chooses the texts in a corner of the live picture: scale bar and magnification (not
+// in astronomy mode), date, clarity factor.
 #pragma once
 #include "ui/page_sheet.h"
 

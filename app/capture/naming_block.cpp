@@ -49,7 +49,7 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
     connect(box, &QComboBox::currentIndexChanged, this, &NamingBlock::show_sample);
   for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, &NamingBlock::show_sample);
   connect(browse, &QToolButton::clicked, this, [this] {
-    const QPointer<QLineEdit> folder = folder_;  // the window may be closed meanwhile
+    const QPointer<QLineEdit> folder = folder_;  // the dialog may be closed while the user chooses a folder
     const ui::FileAnswer answer =
         ui::choose_file(this, {.kind = ui::FileQuestion::Folder, .start = folder->text().trimmed()});
     if (answer && folder) folder->setText(answer.path());
@@ -91,7 +91,8 @@ void NamingBlock::set_shared_naming() const {
   const NamingChoices now = choices();
   kNameFormat.write(now.name_format);
   kPrefix.write(now.prefix);
-  // If only the other mode can write the stored type, the type is kept until the user chooses another one.
+  // The stored type may be one that only the other mode (microscope or astronomy) can write. It is kept until the user
+  // chooses another one.
   if (!raw_ && now.extension != capture_extension()) kExtension.write(now.extension);
 }
 

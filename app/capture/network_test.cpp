@@ -107,7 +107,7 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   answer(all);
   ASSERT_EQ(shell.views().size(), 2);
   EXPECT_EQ(shell.views()[1]->picture_size(), QSize(1000, 1000));
-  // If there is no still, the visible frame is taken, and the camera is free again.
+  // The camera sends no usable still: the visible frame is taken instead, and the camera is free again.
   answer(few);  // header and data don't match
   stream.capture = E_FAIL;
   run().snaps().CaptureImage();
@@ -115,7 +115,7 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   ASSERT_EQ(shell.views().size(), 4);
   EXPECT_EQ(shell.views()[3]->picture_size(), QSize(64, 48));
 
-  // An answer that comes after the window has been closed is ignored.
+  // The camera answers after the window has been closed: the answer is ignored.
   stream.capture = S_OK;
   run().snaps().CaptureImage();
   shell.live_window()->close_now();
@@ -140,7 +140,7 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   EXPECT_EQ(stream.position, 5000);
   EXPECT_EQ(shell.status[StatusPane::Position], "0:00:05/0:00:20");
 
-  // A film doesn't get the target and the frame type that the user has chosen for the telescope.
+  // The user has chosen a target and a frame type for the telescope. A picture of a film gets neither.
   apply_target_list({"Jupiter"});
   set_target("Jupiter");
   g_astro_mode = true;
@@ -152,7 +152,7 @@ TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   ASSERT_EQ(shell.views().size(), 2);
   EXPECT_EQ(shell.views()[1]->info().object + shell.views()[1]->info().image_type, "");
 
-  stream.image(nullptr, nullptr, stream.ctx);  // the end of the stream
+  stream.image(nullptr, nullptr, stream.ctx);  // tells the end of the stream
   EXPECT_TRUE(eventually([&] { return dovrin_get_state(run().handle()) == kStateEnd; }));
   run().TogglePause();
   EXPECT_EQ(dovrin_get_state(run().handle()), kStateRunning);

@@ -24,7 +24,7 @@ namespace {
 TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   g_astro_mode = false;
   load_unit_file({});
-  units().choose(4);  // micrometers
+  units().choose(4);  // chooses micrometers
   camera.cuts_out = true;
   LiveRun& live = open();
   magnifications().put({{"10X", 500000, "mm"}}, 0);
@@ -40,13 +40,13 @@ TEST_F(LiveWindow, RulersOfASizeThatIsCutOutAreThoseOfTheLargest) {
   units().choose(0);
 }
 
-// The camera's stills have its largest size, and the live picture has half of that.
+// A live window whose camera takes stills in its largest size. The live picture has half that size.
 struct OverlaidWindow : LiveWindow {
   OverlaidWindow()
       : LiveWindow({.sizes = {{kWidth * 2, kHeight * 2}, {kWidth, kHeight}}, .stills = {{kWidth * 2, kHeight * 2}}}) {
     g_astro_mode = false;
     load_unit_file({});
-    units().choose(4);  // micrometers
+    units().choose(4);  // chooses micrometers
     camera.put_eSize(1);
     open();
     magnifications().put({{"10X", 500000, "mm"}}, 0);
@@ -64,7 +64,7 @@ struct OverlaidWindow : LiveWindow {
     return *images().back();
   }
   // Returns the length of the longest row of pixels of this colour. The camera's own pattern has no row longer than one
-  // pixel.
+  // pixel, so a longer one belongs to an overlay.
   static int longest_run(const CScopeView& view, QRgb colour) {
     const QImage image = ui::to_qimage(view.image());
     int longest = 0;
@@ -109,7 +109,7 @@ TEST_F(OverlaidWindow, AScaleBarHasTheLengthOfItsLabelInEveryCapture) {
   marker_set_captureafter(true);
   const struct {
     bool still;
-    int selected;  // the width of the selection, or 0 if the whole picture is taken
+    int selected;  // width of the selection in pixels, or 0 if the whole picture is taken
     double micrometres;
   } cases[] = {{false, 0, 500},  {true, 0, 200},    {false, 300, 500},
                {true, 300, 200}, {false, 100, 200}, {true, 45, 100}};

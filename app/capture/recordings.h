@@ -9,7 +9,7 @@ class Recordings {
  public:
   explicit Recordings(LiveSource&);
 
-  // A function can_... also returns true if its command would end the present recording.
+  // Each function can_... returns whether its command can be used now: to start a recording, or to end the present one.
   bool can_record() const;
   void ToggleRecord();
   static bool batch() { return camera_context().mask & kFlagBatch; }  // returns whether a batch is running

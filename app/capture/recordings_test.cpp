@@ -29,7 +29,7 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   }
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  kRecordFolder.write("/dev/null/none");  // a batch that can't write its next file ends and tells the user
+  kRecordFolder.write("/dev/null/none");  // the batch can't write its next file there, so it ends and tells the user
   live.recordings().ToggleBatchRecord();
   EXPECT_FALSE(live.recordings().batch());
   EXPECT_EQ(answers.asked.size(), 1);
@@ -41,7 +41,7 @@ TEST_F(LiveWindow, ABatchEndsWithARecordingThatFails) {
   frame();
   live.recordings().ToggleBatchRecord();
   frame();
-  live.set_resolution(1, false);  // the file can't take frames of another size
+  live.set_resolution(1, false);  // the recording fails, since its file can't take frames of another size
   camera.send();
   ASSERT_TRUE(eventually([&] { return !answers.asked.isEmpty() && !live.recordings().batch(); }));
   EXPECT_TRUE(live.recordings().can_record());

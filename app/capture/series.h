@@ -18,11 +18,12 @@ class Series {
   bool can_auto_capture() const;  // returns whether a time-lapse can be started or ended
   void ToggleAutoCapture();
   void end_auto_capture();
-  QString status() const;                            // returns the progress
-  const QString& folder() const { return folder_; }  // returns the folder of the images, without their sub-folders
+  QString status() const;  // returns the progress of the time-lapse as a text for the status bar
+  // Returns the folder of the time-lapse's images, without sub-folders.
+  const QString& folder() const { return folder_; }
 
   void frame_came();    // call this for each frame of the source
-  void tell_failure();  // tells the user if an image couldn't be saved; call this from time to time
+  void tell_failure();  // tells the user if an image couldn't be saved; called from time to time
   void close();         // ends all series, and returns when every image is saved
 
  private:
@@ -36,7 +37,7 @@ class Series {
   LiveSource& source_;
   Snaps& snaps_;
   SeriesWriter writer_;
-  bool failed_ = false;       // whether an image of this series could not be saved; then the user has been told
+  bool failed_ = false;       // whether an image of the present series couldn't be saved; then the user has been told
   bool of_sequence_ = false;  // whether the last image belonged to a trigger sequence, and not to a time-lapse
 
   TimeLapse plan_;
@@ -44,7 +45,7 @@ class Series {
   QTimer timer_;
   QElapsedTimer began_;
   int taken_ = 0;
-  bool fresh_ = false;     // whether a frame has come since the last image
+  bool fresh_ = false;     // whether a frame has come since the last image was saved
   uint32_t number_ = 0;    // number of the last frame that came
-  unsigned left_out_ = 0;  // number of images for which there was no time
+  unsigned left_out_ = 0;  // number of images that were left out because there was no time to save them
 };

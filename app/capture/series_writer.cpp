@@ -3,7 +3,7 @@
 #include "app/base/capture_names.h"
 
 namespace {
-constexpr size_t kMostTasks = 4;  // an image of 20 megapixels takes 60 MB
+constexpr size_t kMostTasks = 4;  // number of images that may wait to be saved: an image of 20 megapixels takes 60 MB
 }
 
 bool SeriesWriter::full() const {
@@ -53,10 +53,11 @@ void SeriesWriter::run() {
   for (;;) {
     while (!stop_ && tasks_.empty()) changed_.wait(lock);
     if (tasks_.empty()) return;
-    const Task& task = tasks_.front();  // the task keeps its place while others are added
+    const Task& task = tasks_.front();  // this reference stays valid while others add tasks
     lock.unlock();
     std::string why;
-    const QString path = free_path(task.path, 2, {});  // another program may have used the name meanwhile
+    // Another program may have created a file with this name meanwhile.
+    const QString path = free_path(task.path, 2, {});
     const bool saved = Morvessa_Save(path.toStdString(), task.file, task.options, why);
     lock.lock();
     if (!saved) error_ = task.path + ": " + QString::fromStdString(why);

@@ -7,7 +7,7 @@
 #include "app/capture/live_source.h"
 #include "platform/mutex.h"
 
-// For the main thread only.
+// Names images and saves them on a thread. All functions are for the main thread only.
 class SeriesWriter {
  public:
   SeriesWriter() = default;
@@ -16,13 +16,13 @@ class SeriesWriter {
   SeriesWriter& operator=(const SeriesWriter&) = delete;
 
   bool full() const;  // returns whether save() would have to wait
-  // Lets the thread save the image to a new file below this folder, where the file appears once it is complete. Returns
-  // false if the file's folder can't be created; then `error` is `folder`. take_error() returns the failures of the
-  // thread.
+  // Gives the image to the thread, which saves it to a new file below this folder. The file appears once it is
+  // complete. Returns false if the file's folder can't be created; then `error` is `folder`. Later failures are
+  // returned by take_error().
   bool save(const QString& folder, const ImageFile&, QString& error);
-  // Returns why an image couldn't be saved since the last call, or an empty text if all were saved.
+  // Returns why an image couldn't be saved since the last call, or an empty text if there was no failure.
   QString take_error();
-  void finish();  // returns when all images are saved
+  void finish();  // waits until all images are saved
 
  private:
   struct Task {
@@ -36,7 +36,7 @@ class SeriesWriter {
 
   mutable platform::Mutex mutex_;
   platform::Condition changed_;
-  std::deque<Task> tasks_ GUARDED_BY(mutex_);  // the thread is saving the first one
+  std::deque<Task> tasks_ GUARDED_BY(mutex_);  // the thread is saving the first of these images
   QString error_ GUARDED_BY(mutex_);
   bool stop_ GUARDED_BY(mutex_) = false;
 };

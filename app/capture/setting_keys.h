@@ -2,7 +2,7 @@
 #pragma once
 #include "app/base/setting.h"
 
-// Keeps the screen awake while a source is running.
+// Whether the screen stays awake while a source is running.
 inline constexpr Setting<bool> kScreenAwake{"Settings", "ScreenSaver", true};
 inline constexpr Setting<bool> kSnapWithGrid{"Settings", "CaptureWithGrid"};
 inline constexpr Setting<bool> kSnapWithMeasurements{"Settings", "CaptureWithMeasurement"};

@@ -1,5 +1,5 @@
-// Takes single pictures of a live window: the visible frame, or a still that the camera takes on request. They open in
-// an image window, but raw frames are saved to a file that the user names.
+// Takes single pictures of a live window: the visible frame, or a still that the camera takes on request. The pictures
+// open in an image window, but raw frames are saved to a file that the user names.
 #pragma once
 #include <any>
 #include <vector>
@@ -12,7 +12,7 @@ class Snaps {
   Snaps(const LiveSource& source, platform::WindowId messages) : source_(source), messages_(messages) {}
 
   bool CanCaptureImage() const;
-  void CaptureImage();                           // the command of F8
+  void CaptureImage();                           // called for the command of the key F8
   void take(bool still, DovrinFormat);           // takes the visible frame, or the still that has come
   void still_came();                             // handles UM_STILL_READY
   void net_still_came(const std::any& payload);  // handles UM_NET_SNAPSHOT

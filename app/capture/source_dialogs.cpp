@@ -46,10 +46,12 @@ class BroadcastDlg : public ui::Dialog {
  private:
   const QStringList schemes_;
   QLineEdit* address_;
-  static inline QString last_ = "udp://@239.255.42.1:5004";  // never stored, since an address may contain a login
+  // The last address isn't stored in the settings, since it may contain a login.
+  static inline QString last_ = "udp://@239.255.42.1:5004";
 };
 
-constexpr int kTitleRoom = 280;  // a dialog that is only as wide as a number would cut its title off
+// Width that a dialog needs for its title; the dialog's number alone would make it narrower.
+constexpr int kTitleRoom = 280;
 
 class WaterMoveDlg : public ui::Dialog {
  public:
@@ -139,7 +141,7 @@ class DeviceDlg : public ui::Dialog {
         grid->addWidget(automatic, row, 3);
         connect(automatic, &QCheckBox::toggled, this, [this, c = text.control, slider, number](bool on) {
           slider->setEnabled(!on);
-          if (!on) show_value(c, slider, number, nullptr);  // the automatic mode has changed the value meanwhile
+          if (!on) show_value(c, slider, number, nullptr);  // the automatic mode may have changed the value
           put(c, slider->value(), on ? kControlAuto : kControlManual);
         });
       }

@@ -11,10 +11,11 @@ class QWidget;
 // cancelled.
 QString ask_address(QWidget* parent, const QStringList& schemes);
 
-// These functions ask where to put the watermark, and how to turn it. They do nothing without a watermark.
+// Ask the user where to put the watermark, and how to turn it. These functions do nothing if there is no watermark.
 void move_watermark(DovrinHandle, QWidget* parent);
 void rotate_watermark(DovrinHandle, QWidget* parent);
 
-void show_device_controls(DovrinHandle, QWidget* parent);  // for a video device; each change takes effect at once
+// Shows the controls of a video device, where each change takes effect at once.
+void show_device_controls(DovrinHandle, QWidget* parent);
 void choose_device_size(DovrinHandle, QWidget* parent);
 void show_source_properties(DovrinHandle, QWidget* parent);

@@ -36,7 +36,7 @@ TEST(Dialogs, SetWhatTheySay) {
   unsetenv("DOVRIN_SIM_VIDEO");
   ASSERT_EQ(dovrin_start(h), S_OK);
 
-  move_watermark(h, nullptr);  // there is no watermark, so no dialog opens
+  move_watermark(h, nullptr);  // without a watermark no dialog opens
   dovrin_set_water(h, 50, PackedDib::create(8, 8, 24));
   when_open([](QDialog& d) {
     control<QSpinBox>(d, "x")->setValue(7);
@@ -70,7 +70,7 @@ TEST(Dialogs, SetWhatTheySay) {
   when_open([](QDialog& d) { d.reject(); });
   show_source_properties(h, nullptr);
 
-  // The camera is closed while its dialog is open.
+  // The camera is closed while the dialog with its controls is open.
   when_open([h](QDialog& d) {
     dovrin_stop(h);
     control<QSlider>(d, "gain")->setValue(5);

@@ -7,7 +7,7 @@
 
 namespace {
 
-enum class Clock { Seconds, Minutes, Hours };  // for texts such as "12", "00:12" and "00:00:12"
+enum class Clock { Seconds, Minutes, Hours };  // forms of a time, such as "12", "00:12" and "00:00:12"
 
 QString clock_text(uint32_t seconds, Clock form) {
   switch (form) {

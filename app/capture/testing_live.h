@@ -37,7 +37,8 @@ struct Camera : FakeCamera {
     *x = roi.x(), *y = roi.y(), *width = roi.width(), *height = roi.height();
     return S_OK;
   }
-  HRESULT put_eSize(uint32_t size) override {  // ends the region, and the rectangles stay on the same part of the scene
+  // Sets the size, ends the region, and keeps the rectangles on the same part of the scene.
+  HRESULT put_eSize(uint32_t size) override {
     int before = 0, now = 0, height = 0;
     get_Size(&before, &height);
     if (const HRESULT refused = FakeCamera::put_eSize(size); failed(refused)) return refused;
@@ -98,7 +99,7 @@ struct Pane : PaneHost {
   int arrivals = 0;
 };
 
-// Takes the place of the measurement layers.
+// Replaces the layers with the measurements over a picture.
 struct Layers : ViewPart, DrawnLayers {
   void image_changed(const ImageChange& change) override { point = change.moved.map(point); }
   std::vector<uint8_t> save(QPoint) const override {
@@ -123,7 +124,7 @@ inline std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where k
 struct Devices {
   Devices() {
     start_devices();
-    marker_fini();  // a test must not leave its settings to the next one
+    marker_fini();  // the markers of the previous test must not stay
     dovrin_install(FakeCamera::api());
   }
   ~Devices() { stop_devices(); }

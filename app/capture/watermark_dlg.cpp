@@ -13,7 +13,7 @@
 #include "ui/count_edit.h"
 
 namespace {
-constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // in percent
+constexpr Setting<int> kTransparency{"Water", "Transparnet", 50, 0, 100};  // transparency of the watermark in percent
 }
 
 CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(parent), handle_(handle) {
@@ -35,7 +35,7 @@ CWatermarkDlg::CWatermarkDlg(QWidget* parent, DovrinHandle handle) : ui::Dialog(
   localise("IDD_WATERMARK");
 
   connect(browse, &QToolButton::clicked, this, [this] {
-    const QPointer<QLineEdit> file = file_;  // the window may be closed meanwhile
+    const QPointer<QLineEdit> file = file_;  // the dialog may be closed while the user chooses a file
     const ui::FileAnswer answer =
         ui::choose_file(this, {.filter = lintavo_string("ids_watermarkdlg_files"), .start = file->text().trimmed()});
     if (answer && file) file->setText(answer.path());
@@ -61,7 +61,7 @@ void CWatermarkDlg::accept() {
   in_use_ = {handle_, path};
   dovrin_set_water(handle_, transparency_->value(), mark.image);
   kTransparency.write(transparency_->value());
-  // So that the picture gets the keys that the tips name, and not the pane.
+  // The picture gets the focus, and not the camera pane, so that the keys that move the watermark work at once.
   if (parentWidget()) parentWidget()->setFocus();
   QDialog::accept();
 }

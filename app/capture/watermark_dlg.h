@@ -1,5 +1,5 @@
-// Chooses the picture that is blended into the live picture of a source. If no file is chosen, OK removes the
-// watermark.
+// The dialog for the watermark, a picture that is blended into the live picture of a source. If no file is chosen, OK
+// removes the watermark.
 #pragma once
 #include "dovrin/dovrin.h"
 #include "ui/form.h"

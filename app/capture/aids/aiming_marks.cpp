@@ -12,7 +12,7 @@ namespace {
 
 constexpr Setting<int> kCentreX{"Settings", "ptxDrawCrossCircle", -1, -1},
     kCentreY{"Settings", "ptyDrawCrossCircle", -1, -1};
-constexpr int kGap = 3;  // free space around the centre, so that the star is visible
+constexpr int kGap = 3;  // number of free pixels around the centre, so that the star there is visible
 
 void DrawCrosshair(QPainter& painter, QPoint centre, const QRect& picture) {
   const int top = picture.y(), bottom = picture.y() + picture.height();
@@ -22,7 +22,7 @@ void DrawCrosshair(QPainter& painter, QPoint centre, const QRect& picture) {
   }
 }
 
-// Draws circles around the centre, and leaves `gap` pixels free there.
+// Draws circles around the centre. `gap` is the number of free pixels there.
 void DrawCircleOverlay(QPainter& painter, QPoint centre, QSize picture, int gap) {
   for (const int side : {1, -1}) {
     painter.drawLine(centre + side * QPoint(gap, 0), centre + side * QPoint(picture.width() / 4, 0));

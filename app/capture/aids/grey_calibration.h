@@ -28,6 +28,6 @@ class GreyCalibration final : public ViewPart, CameraListener {
 
   CScopeView& view_;
   QPointer<CGreycalibrationDlg> dialog_;
-  QRectF rect_;  // in pixels of the live picture
+  QRectF rect_;  // the rectangle in pixels of the live picture
   RectTracker tracker_;
 };

@@ -4,7 +4,7 @@
 #include <QTimer>
 
 namespace {
-constexpr int kInterval = 250;  // in ms
+constexpr int kInterval = 250;  // milliseconds between two measurements
 }
 
 CGreycalibrationDlg::CGreycalibrationDlg(const QRect& area, DovrinHandle source, QWidget* parent)

@@ -1,5 +1,5 @@
-// Shows the mean of each channel in a part of the live picture, and changes nothing. The dialog is modeless and deletes
-// itself.
+// Shows the mean of each channel in a part of the live picture. The dialog changes nothing in the camera; it is
+// modeless and deletes itself.
 #pragma once
 #include <QRect>
 

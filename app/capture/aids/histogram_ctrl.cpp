@@ -17,8 +17,9 @@ constexpr struct {
   int bins, step, last;
 } kTicks[] = {{256, 50, 200}, {1024, 200, 800}, {4096, 500, 3500}, {16384, 2500, 15000}, {65536, 10000, 50000}};
 
-// Returns the curve of a channel. If several bins share a column of pixels, only the largest is drawn: a tone curve
-// leaves most bins of a deep picture empty, and a line through all bins would fill the area and hide other channels.
+// Returns the curve of a channel. If several bins are drawn in the same column of pixels, only the largest one counts:
+// a tone curve leaves most bins of a deep picture empty, and a line through all bins would fill the area and hide other
+// channels.
 QPolygon curve(std::span<const uint32_t> counts, const QRect& plot, bool linear) {
   const auto scaled = [&](uint32_t count) { return linear ? count : std::log10(std::max(1u, count)); };
   const double top = scaled(std::ranges::max(counts));
@@ -72,7 +73,7 @@ void CHistogramCtrl::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   painter.fillRect(rect(), ui::theme_back_color());
   const QRect frame = rect().adjusted(0, 0, 0, -fontMetrics().height() - kTickLength);
-  // Otherwise the frame would hide the peak of clipped pixels.
+  // The plot is narrower than its frame: otherwise the frame would hide the peak of clipped pixels.
   const QRect plot = frame.adjusted(kMargin, 0, -kMargin, 0);
   if (plot.isEmpty()) return;
   const size_t bins = histogram_.bins, channels = bins ? histogram_.counts.size() / bins : 0;

@@ -1,11 +1,11 @@
-// Draws the histogram of a sensor's raw samples, with one curve, or with a curve for red, green and blue.
+// Draws the histogram of a sensor's raw samples: one curve, or one curve each for red, green and blue.
 #pragma once
 #include <QWidget>
 #include <cstdint>
 #include <vector>
 
 struct RawHistogram {
-  size_t bins = 0;               // 0 if there is no histogram
+  size_t bins = 0;               // number of bins in a channel, or 0 if there is no histogram
   std::vector<uint32_t> counts;  // the counts of one channel, or of three channels one after the other
 };
 

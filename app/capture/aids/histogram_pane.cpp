@@ -14,7 +14,7 @@
 namespace {
 
 constexpr Setting<bool> kLinear{"Histogram", "Linear"};
-constexpr uint32_t UM_RAW_HISTOGRAM = 1127;  // the payload is a RawHistogram
+constexpr uint32_t UM_RAW_HISTOGRAM = 1127;  // message with a histogram; its payload is a RawHistogram
 constexpr uint32_t kDepthBits = 31, kMono = 0x8000;
 
 // Called on the camera's thread. `pane` is the pane's number and not a pointer, so that a pane that is gone gets

@@ -31,7 +31,8 @@ void CBatchSaveDlg::accept() {
   QDialog::accept();
 }
 
-// Returns only the images that have changed. Saving the others would be useless, and a JPEG would lose quality.
+// Returns the windows whose images have changed. Saving the other images would be useless, and a JPEG would lose
+// quality.
 std::vector<CScopeView*> unsaved_images() {
   std::vector<CScopeView*> found = shell().views();
   std::erase_if(found, [](const CScopeView* view) { return view->kind() != Image || !view->modified(); });
@@ -40,7 +41,7 @@ std::vector<CScopeView*> unsaved_images() {
 
 void BatchSave() {
   const std::vector<CScopeView*> views = unsaved_images();
-  // Some windows may be closed while the user is asked.
+  // Some of the windows may be closed while the user is asked.
   const std::vector<QPointer<CScopeView>> batch(views.begin(), views.end());
   QString folder;
   if (!std::ranges::all_of(views, &CScopeView::has_file)) {
@@ -53,8 +54,8 @@ void BatchSave() {
     if (!view) continue;  // the window was closed while the user was asked about an earlier image
     const QString title = view->title();
     if (view->has_file() ? save_in_batch(*view) : save_in_folder(*view, folder)) continue;
-    // The user has been told why this failed. Saving may fail for all others, too, so the user is asked whether to
-    // continue.
+    // The user has been told why this image couldn't be saved. All others may fail, too, so the user is asked whether
+    // to continue.
     const int others = static_cast<int>(batch.size() - i - 1);
     if (others > 0 && ui::ask(shell().window(), format_text(lintavo_string("ids_batch_go_on"), title, others),
                               ui::Ask::NoYes) != ui::Answer::Yes)

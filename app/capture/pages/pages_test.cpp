@@ -33,7 +33,7 @@ CScopeView* open_picture(FakeShell& shell, const QString& path = {}) {
   return shell.open_image({.image = PackedDib::create(8, 6, 24)}, {.path = path});
 }
 
-// Gives the next dialog that opens to `act`.
+// Calls `act` with the next dialog that opens.
 void in_dialog(std::function<void(CBatchSaveDlg&)> act) {
   QTimer::singleShot(0, qApp, [act] {
     if (auto* const dialog = dynamic_cast<CBatchSaveDlg*>(QApplication::activeModalWidget())) act(*dialog);
@@ -48,7 +48,8 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
   CScopeView* const changed = open_picture(shell, own);
   changed->set_modified();
-  CScopeView* const raw = open_picture(shell, folder.filePath("frame.dng"));  // this file can't be written again
+  // The program can't write files of this type, so the image needs another file.
+  CScopeView* const raw = open_picture(shell, folder.filePath("frame.dng"));
   raw->set_modified();
   open_picture(shell, unchanged);
   CScopeView* const pasted = open_picture(shell);
@@ -81,7 +82,8 @@ TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
   QTemporaryFile no_folder;
   ASSERT_TRUE(no_folder.open());
   for (int i = 0; i < 5; ++i) open_picture(shell);
-  answers.boxes = {ui::Answer::Ok, ui::Answer::Yes};  // after these answers the answer is No
+  // The user goes on after the first failure, but not after the second.
+  answers.boxes = {ui::Answer::Ok, ui::Answer::Yes};
   in_dialog([&](CBatchSaveDlg& dialog) {
     ui::control<QLineEdit>(dialog, "folder")->setText(no_folder.fileName() + "/batch");
     dialog.accept();
@@ -112,7 +114,7 @@ using ui::control;
 
 struct AstronomyPages : testing::Test {
   AstronomyPages() {
-    setenv("XDG_DATA_HOME", place.path().toUtf8(), 1);  // the folder with the list of targets
+    setenv("XDG_DATA_HOME", place.path().toUtf8(), 1);  // the program keeps its list of targets in this folder
     g_astro_mode = true;
     forget_settings();
     for (const char* section : {"Record", "Autoastro"}) Setting<QString>{section, "Path"}.write(place.path());
@@ -134,7 +136,7 @@ TEST_F(AstronomyPages, KeepTheirChoices) {
   control<QComboBox>(record, "type")->setCurrentText("AVI");
   control<QComboBox>(record, "subdir")->setCurrentIndex(0);
   control<QCheckBox>(record, "limit_time")->setChecked(false);
-  type(record, "seconds", "");  // a number that isn't used is not checked
+  type(record, "seconds", "");  // the number is wrong, but it isn't checked while its limit is off
   control<QCheckBox>(record, "limit_frames")->setChecked(true);
   type(record, "frames", "15");
   EXPECT_EQ(control<QLineEdit>(record, "sample")->text(), place.filePath("videos/m31-0001.avi"));
@@ -148,7 +150,7 @@ TEST_F(AstronomyPages, KeepTheirChoices) {
   type(capture, "images", "7");
   for (ui::SheetPage* page : std::initializer_list<ui::SheetPage*>{&record, &batch, &capture})
     EXPECT_TRUE(page->leave() && page->apply());
-  EXPECT_EQ(kPrefix.read(), "");  // recordings have a prefix of their own
+  EXPECT_EQ(kPrefix.read(), "");  // recordings have a prefix of their own, so that of images is unchanged
   const auto next = make_record_path(false, nullptr);
   ASSERT_TRUE(next);
   EXPECT_EQ(next->path, place.filePath("videos/m31-0001.avi"));
@@ -204,7 +206,7 @@ TEST_F(AstronomyPages, TargetsAreEditedInACopy) {
     });
     click("add");
   }
-  EXPECT_EQ(answers.asked.size(), 1);  // M31 is in the list twice
+  EXPECT_EQ(answers.asked.size(), 1);  // one message: M31 is in the list already
   list->set_current_row(0);
   for (const char* button : {"up", "down", "down", "down"}) click(button);
   EXPECT_EQ(list->cell(2, 1), "M1");

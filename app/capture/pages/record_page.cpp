@@ -8,7 +8,7 @@
 #include "ui/count_edit.h"
 
 namespace {
-const QStringList kContainers{"SER", "AVI"};  // in the order of RecordContainer
+const QStringList kContainers{"SER", "AVI"};  // file types in the order of RecordContainer
 }
 
 CRecordPage::CRecordPage() {

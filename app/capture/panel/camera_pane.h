@@ -19,11 +19,13 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  void RebuildGroups();  // called for another type of device or choice of groups; closes all groups except the first
-  void ReadBack();       // call this after loading settings into the camera: updates the live window and the groups
-  CCameraTriggerDlg* trigger_group() const;  // returns null if the type of device has none
+  // Called when another type of device or another choice of groups needs other groups; closes all groups except the
+  // first.
+  void RebuildGroups();
+  void ReadBack();  // call this after loading settings into the camera: updates the live window and the groups
+  CCameraTriggerDlg* trigger_group() const;  // returns null if this type of device has no trigger group
 
-  // The functions of PaneHost.
+  // These functions belong to PaneHost, through which the live window uses the pane.
   void Detach() override;
   void SetCamera() override;
   void OnCameraFlags() override;
@@ -52,8 +54,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   template <class G>
   G* attached() const;
   void changed(P, const CCameraBaseDlg* by);
-  // Tells each group whether it is open, and shows the rectangles of the open groups over the live picture. With `all`
-  // the live window is told about every rectangle, and not only about changes.
+  // Tells each group whether it is open, and shows the rectangles of the open groups over the live picture. Usually the
+  // live window is told only about rectangles that appear or vanish, and with `all` about every rectangle.
   void SyncGroupStates(bool all = false);
   void collapse_all(bool);
   void SaveCollapseStates();
@@ -61,9 +63,9 @@ class CCameraPane final : public TaskPane, public PaneHost {
   DeviceType type_;
   std::unique_ptr<CameraPort> port_;
   QTimer poll_;
-  std::map<const GroupSpec*, CCameraBaseDlg*> groups_;  // groups are made when they are first shown, and then kept
+  std::map<const GroupSpec*, CCameraBaseDlg*> groups_;  // all groups that were shown so far; they are kept
   std::vector<Placed> placed_;
-  // The groups that were shown with the present camera; they still work if they are hidden now.
+  // The groups that were shown with the present camera. They still work if they are hidden now.
   std::vector<CCameraBaseDlg*> attached_;
   std::set<CCameraBaseDlg*> open_;          // the groups that were told that they are open
   std::array<bool, kCameraRects> rects_{};  // the rectangles that the live window was told to show

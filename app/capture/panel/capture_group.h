@@ -1,5 +1,5 @@
-// The common part of the pane's first group, which is the same for every camera: Snap and Record, the size of the live
-// picture, and the format of snaps.
+// The common part of the pane's first group, which is the same for every camera: the buttons Snap and Record, the size
+// of the live picture, and the format of snaps.
 #pragma once
 #include "app/base/setting.h"
 #include "app/capture/panel/camera_group.h"
@@ -16,15 +16,16 @@ class CaptureGroup : public CCameraBaseDlg {
   virtual bool NeedsStillCapture() const { return false; }
 
  protected:
-  enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // the lines of the grid
+  enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // lines of the group's grid
   explicit CaptureGroup(const Setting<int>& format);
 
-  // Adds a list. `choose` is called from the event loop, so that the list has closed before the camera gets a new size,
-  // which takes a moment.
+  // Adds a list of choices. `choose` is called after a choice, once the list has closed: a new size takes the camera a
+  // moment.
   QComboBox* add_list(const char* name, Line, std::function<void()> choose);
   void choose_size(QComboBox*, bool still);
   static void fill_list(QComboBox*, const std::vector<DovrinCapability>&, int chosen);
-  virtual void fill_sizes();  // called again after the first frame, since some sources don't know their sizes earlier
+  // Fills the lists of sizes; called again after the first frame, since some sources don't know their sizes earlier.
+  virtual void fill_sizes();
   void fill_formats();
   void enable_capture();
   virtual void record();
@@ -38,7 +39,7 @@ class CaptureGroup : public CCameraBaseDlg {
   void choose_format();
 
   const Setting<int> stored_format_;
-  DovrinFormat format_ = kFormatRgb;  // the format for the present source
+  DovrinFormat format_ = kFormatRgb;  // format of snaps for the present source
 };
 
 }  // namespace panel

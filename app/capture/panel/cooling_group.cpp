@@ -19,7 +19,7 @@ namespace panel {
 namespace {
 
 constexpr uint32_t kSwitchableCooler = ZENTRIX_FLAG_TEC | ZENTRIX_FLAG_TEC_ONOFF;
-constexpr int kMostTenths = 300;  // in tenths of a degree Celsius, above and below zero
+constexpr int kMostTenths = 300;  // the target lies between -30 and 30 degrees Celsius; the unit is a tenth of a degree
 
 double in_users_unit(int tenths) {
   return kCelsius.read() ? tenths / 10.0 : tenths / 10.0 * 1.8 + 32;
@@ -110,14 +110,14 @@ void CCameraCoolDlg::show_state() {
 }
 
 void CCameraCoolDlg::OnApplyTarget() {
-  target_->setFocus();  // otherwise the disabled button would pass the focus on to the fan
+  target_->setFocus();  // otherwise the fan would get the focus when the button for the target is disabled
   const HZentrix camera = camera_with(kSwitchableCooler);
   if (!camera) return;
   const auto typed = ui::read_float(target_);
   const double tenths = typed ? std::nearbyint((kCelsius.read() ? *typed : (*typed - 32) / 1.8) * 10) : NAN;
   if (std::abs(tenths) <= kMostTenths) {
     camera->put_TECTarget(static_cast<int>(tenths));
-    return UpdateTemperatureUnit();  // shows the target that the camera has now
+    return UpdateTemperatureUnit();  // the box shows the target that the camera has now
   }
   target_->setModified(false);
   apply_->setEnabled(false);

@@ -1,4 +1,4 @@
-// The group for cooler and fan of a camera of Zentrix.
+// The group for the cooler and the fan of a camera of Zentrix.
 #pragma once
 #include "app/capture/panel/camera_group.h"
 
@@ -17,16 +17,16 @@ class CCameraCoolDlg final : public CCameraBaseDlg {
 
  private:
   void UpdateTemperatureUnit();
-  // Returns null if there is no camera, or if its model lacks one of the flags.
+  // Returns null if there is no camera, or if its model lacks one of these flags.
   HZentrix camera_with(uint32_t flags) const;
-  void show_state();  // shows cooler and fan, since switching either may have switched the other
+  void show_state();  // shows the state of both cooler and fan, since switching one may switch the other
   void OnApplyTarget();
 
   QRadioButton *on_, *off_;
   QLineEdit* target_;
   QPushButton* apply_;
   QSlider* fan_;
-  QString label_;  // the label of the target, without its unit
+  QString label_;  // label of the target temperature, without the unit
 };
 
 }  // namespace panel

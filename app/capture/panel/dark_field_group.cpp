@@ -67,7 +67,8 @@ void CCameraDfcDlg::Refresh() {
 }
 
 void CCameraDfcDlg::OnNotice(Notice notice) {
-  // Another size makes the correction image useless, and also the frames that were captured for a new image.
+  // After a change of the picture's size, the correction image and the frames that were captured for a new one are
+  // useless.
   if ((notice == Notice::VideoSize || notice == Notice::SourceLost) && captures()) return OnCaptureDone();
   Refresh();
 }
@@ -102,7 +103,7 @@ void CCameraDfcDlg::progress(unsigned done, unsigned wanted) {
 }
 
 void CCameraDfcDlg::OnCaptureDone() {
-  dovrin_dfc_capture(camera_context().handle, 0);  // with 0 frames this only ends a capture that is still running
+  dovrin_dfc_capture(camera_context().handle, 0);  // with 0 frames this call only ends a capture that is still running
   if (TriggerMachine* const trigger = software_trigger()) trigger->end_dark_field();
   SetCameraFlag(false, kFlagDarkField);
 }

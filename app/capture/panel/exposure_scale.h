@@ -5,8 +5,8 @@
 
 namespace panel {
 
-// The time grows with the cube of the slider's position, so that short times are as easy to set as long ones. The ends
-// of the slider are exactly the shortest and the longest time.
+// The positions of an exposure slider. The time grows with the cube of the position, so that short times are as easy to
+// set as long ones. The ends of the slider are exactly the shortest and the longest time.
 struct SliderRange {
   int low, high;
 };
@@ -16,7 +16,7 @@ uint32_t exposure_slider_time(int position, uint32_t minimum, uint32_t maximum);
 
 // Returns a text such as "16.667ms" or "2m30s250ms". Times up to a minute are in milliseconds alone.
 QString format_exposure_short(uint32_t time);
-// Returns a text such as "2m30s250.000ms". It has all zeros, so that no shorter time has a wider text.
+// Returns a text such as "2m30s250.000ms". The text has all zeros, so that no shorter time has a wider text.
 QString format_exposure_long(uint32_t time);
 
 }  // namespace panel

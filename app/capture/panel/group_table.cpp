@@ -210,7 +210,7 @@ struct Title {
   const char *text, *icon;
 };
 constexpr Title kTitles[] = {
-    // in the order of Group
+    // names and icons in the order of Group
     {"ids_camerapane_resolution", "image"},
     {"ids_camerapane_exposureandgain", "exposure"},
     {"ids_camerapane_bitdepth", "bit-depth"},

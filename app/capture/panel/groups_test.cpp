@@ -38,14 +38,14 @@ TEST_F(Pane, LevelsByChannel) {
     QTest::keyClick(at(kHistogram, box), Qt::Key_Return);
   };
   auto* const channels = at<QComboBox>(kHistogram, "channel");
-  choose(channels, 2);  // chooses red
+  choose(channels, 2);  // chooses the channel red
   enter("right", "100");
   enter("left", "1,5");
   EXPECT_EQ(at<ui::NumberBox>(kHistogram, "left")->text(), "0");
   enter("left", "300");
   EXPECT_EQ(camera.low, (Levels{0, 0, 100, 0}));
   EXPECT_EQ(camera.high, (Levels{255, 255, 255, 255}));
-  choose(channels, 3);  // chooses all colours, whose range is the widest
+  choose(channels, 3);  // chooses all colours: the shown range includes that of each colour
   at<ui::NumberBox>(kHistogram, "right")->stepBy(-5);
   EXPECT_EQ(camera.low, Levels{});
   EXPECT_EQ(camera.high, (Levels{250, 250, 250, 255}));
@@ -105,7 +105,7 @@ TEST_F(Pane, TheCoolerGoesOffWithTheFan) {
   EXPECT_TRUE(at<QRadioButton>(kCooling, "off")->isChecked());
   EXPECT_FALSE(at(kCooling, "target")->isEnabled());
 
-  attach(camera, ZENTRIX_FLAG_TEC);  // the cooler is always on
+  attach(camera, ZENTRIX_FLAG_TEC);  // this model has a cooler that can't be switched off
   EXPECT_TRUE(at<QRadioButton>(kCooling, "on")->isChecked());
   for (const char* name : {"on", "target", "fan_speed"}) EXPECT_FALSE(at(kCooling, name)->isEnabled());
 }

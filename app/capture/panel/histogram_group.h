@@ -1,4 +1,4 @@
-// The group with the live histogram of a camera of Zentrix, and the levels that become black and white.
+// The group with the live histogram of a camera of Zentrix, and with the levels that are shown as black and white.
 #pragma once
 #include <array>
 
@@ -37,9 +37,10 @@ class CCameraHistogramDlg final : public CCameraBaseDlg, public ui::IHistogramGr
   void on_message(platform::Message&) override;
   void feed(bool on);
   Levels levels();
-  // Returns the range of the chosen channel; for all colours, the range that includes those of all three.
+  // Returns the levels of the chosen channel. If all colours are chosen, returns the range that includes the levels of
+  // all three.
   Range shown_range();
-  void set_range(Range);  // sets the range of the chosen channel
+  void set_range(Range);  // sets the levels of the chosen channel
   void show_levels();
   void enter_level(ui::NumberBox*);
   void choose_channel();

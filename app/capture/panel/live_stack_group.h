@@ -36,7 +36,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void changed(P) override { ReadBack(); }
 
  private:
-  // Adds two radio buttons in a box. The setting says whether the second button is chosen.
+  // Adds two radio buttons in a box. The setting is true if the second button is chosen.
   QGroupBox* add_choice(const char* name, const Setting<bool>&, QRadioButton* first, QRadioButton* second);
   void OnEnable();
   void OnAlign(bool on);
@@ -45,19 +45,20 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void UpdateControls();
   std::optional<int> number() const;  // returns nothing if the typed number is out of range
 
-  struct Form {  // describes frames; frames with different descriptions can't be stacked together
+  struct Form {  // The form of the camera's frames. Only frames of the same form can be stacked together.
     QSize video;
     QRect roi;
     int binning = 1;
     V across{}, down{}, turned{}, deep{};
     bool operator==(const Form&) const = default;
   };
-  Form form() const;  // returns the description of the frames that the camera sends now
+  Form form() const;  // returns the form of the frames that the camera sends now
 
-  bool start();                                                   // starts a new run with a new reference
-  void stop();                                                    // ends the run, whose stack opens in an image window
-  void livestack_frame_hook(const DibView& frame, const Light&);  // called on the camera's thread
-  // Called on the engine's thread.
+  bool start();  // starts a new run, in which one of the next frames is the reference for all others
+  void stop();   // ends the run, whose stack opens in an image window
+  // Takes each frame of the camera; called on the camera's thread.
+  void livestack_frame_hook(const DibView& frame, const Light&);
+  // Gets each new stack, and the progress. Called on the engine's thread.
   void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack, const Light&);
 
   QCheckBox *enable_, *align_;
@@ -67,10 +68,10 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   QLabel *input_, *output_, *status_;
   QTimer timer_;
 
-  // Both members change only while neither the hook nor the worker can run.
+  // engine_ and display_callback_ change only while neither livestack_frame_hook() nor the engine's thread can run.
   std::unique_ptr<livestack::ipex_livestack> engine_;
   DovrinShow display_callback_;
-  Form form_;  // the description of the run's frames
+  Form form_;  // form of the frames that the present run stacks
   std::atomic<unsigned> frames_in_ = 0, frames_out_ = 0;
 };
 

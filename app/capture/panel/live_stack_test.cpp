@@ -14,8 +14,8 @@ struct Sky {
   sim::Subject subject;
 };
 
-// Returns how much the image differs from the scene at this frame, whatever the camera's gain and offset are. Only the
-// middle is compared, which every frame covers.
+// Returns how much the image differs from the scene without noise at this frame, whatever the camera's gain and offset
+// are. Only the middle is compared, since every frame covers it.
 double error_of(const PackedDib& image, sim::Subject subject, uint32_t frame) {
   cv::Mat picture;
   cv::flip(ipex_mat_from_dib(image), picture, 0);
@@ -74,7 +74,7 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAQuarterOfTheError) {
   const uint32_t first = number_of(single);
   const double noise = error_of(single, subject, first);
   ASSERT_LT(noise, 5.5);
-  uint32_t later = 0;  // the reference is one of the next frames
+  uint32_t later = 0;  // the stack lies on its reference, which is one of the frames after `first`
   while (later < 200 && error_of(stack, subject, first + later) >= noise / 4) ++later;
   EXPECT_LT(later, 200u);
 }
@@ -97,10 +97,10 @@ TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
   EXPECT_EQ(shell.views().size(), 2u);
   EXPECT_TRUE(eventually([&] { return output() > before + 9; }));  // waits for more frames than may have been queued
   push(group, "align");
-  camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // the camera keeps the depth
+  camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // resets the depth, which the camera would keep for the next test
 }
 
-// A stack runs from one click on "Enable" to the next, even if settings change meanwhile.
+// A setting of the camera changes during a stack. The stack still runs from one click on "Enable" to the next.
 TEST_F(Observatory, AStackGoesOnWhileASliderMoves) {
   const char* const group = "CCameraLiveStackDlg";
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));
@@ -116,7 +116,7 @@ TEST_F(Observatory, AStackGoesOnWhileASliderMoves) {
   push(group, "enable");
   EXPECT_EQ(shell.views().size(), 2u);
   push(group, "align");
-  camera->put_Gamma(100);  // the camera keeps its settings
+  camera->put_Gamma(100);  // resets the gamma, which the camera would keep for the next test
 }
 
 INSTANTIATE_TEST_SUITE_P(, StackedSky,

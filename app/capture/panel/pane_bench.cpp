@@ -1,5 +1,5 @@
 // Runs the camera pane beside a running camera, with all groups open and a visible histogram. Measures how busy the
-// main thread is, and how long a step of the slowest slider keeps the thread busy.
+// main thread is, and for how long a step of the slowest slider occupies the thread.
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QSlider>
@@ -35,7 +35,7 @@ void measure() {
   open_source(dovrin_enum().at(0));
   run_for(1000);
   for (panel::Section* section : pane.sections()) section->set_collapsed(false);
-  ui::control<QAbstractButton>(pane, "auto_exposure")->click();  // makes the pane update its groups
+  ui::control<QAbstractButton>(pane, "auto_exposure")->click();  // clicking this box makes the pane update its groups
   run_for(100);
   pane.ensureWidgetVisible(ui::control(pane, "graph"));
 

@@ -90,7 +90,8 @@ TEST(ExposureEntry, BoxesByTheLongestTime) {
   ExposureEntry hours(nullptr, 100, 4000000000, 3661500000);
   EXPECT_EQ(control<ui::NumberBox>(hours, "hours")->text(), "1");
   EXPECT_EQ(confirmed(hours), 3661500000u);
-  type(control(hours, "minutes"), "59");  // 1 h 59 m is out of range, and doesn't fit into 32 bits
+  // The time is now 1 h 59 m, which is out of range, and has too many microseconds for 32 bits.
+  type(control(hours, "minutes"), "59");
   EXPECT_EQ(confirmed(hours), 0u);
 
   ExposureEntry whole(nullptr, 1, 999, 16, ExposureEntry::Unit::Milliseconds);
@@ -170,7 +171,7 @@ TEST_F(Groups, AutomaticExposureSwitchesTheOtherRows) {
   group->changed(P::AutoExpo);
   EXPECT_FALSE(by_hand());
 
-  // The defaults don't change the switch.
+  // The button sets the defaults of the values, but doesn't switch automatic exposure.
   port.writes.clear();
   control<QPushButton>(*group, "defaults")->click();
   ASSERT_EQ(port.writes.size(), 3u);
@@ -179,7 +180,8 @@ TEST_F(Groups, AutomaticExposureSwitchesTheOtherRows) {
   EXPECT_EQ(port.writes[2].prop, P::Gain);
 }
 
-// A slider position stands for several times, so the camera's answer must not push the slider back by one.
+// The slider moves step by step. Each position stands for several exposure times, so the camera's answer must not push
+// the slider back by one.
 TEST_F(Groups, EveryStepOfTheExposureSliderCounts) {
   port.infos[P::ExpoTime] = {true, {100, 100}, {10000000, 10000000}, {20000, 20000}, Scale::Cubic};
   port.values[P::ExpoTime] = {100, 100};

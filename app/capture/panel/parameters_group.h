@@ -14,7 +14,8 @@ class CCameraPgtDlg final : public CCameraBaseDlg {
   void OnCameraFlags() override { enable(); }
 
  private:
-  IZentrixPgt* groups() const;  // returns null without a camera; call this again after a dialog
+  // Returns null without a camera; call this function again after each dialog, since the camera may be gone.
+  IZentrixPgt* groups() const;
   std::vector<PgtRecord> records() const;
   std::u16string product() const;
   void fill(int selected);

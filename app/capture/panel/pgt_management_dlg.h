@@ -1,4 +1,5 @@
-// Renames, removes and orders parameter groups, and saves them in ".pgt" files. The dialog works on a copy of them.
+// Renames, removes and orders parameter groups, and saves them in ".pgt" files. The dialog works on a copy of the
+// groups.
 #pragma once
 #include <string>
 #include <vector>
@@ -18,7 +19,7 @@ class CPgtManagementDlg final : public ui::Dialog {
   const std::vector<PgtRecord>& records() const { return records_; }
 
  private:
-  int selected() const;  // -1: none
+  int selected() const;  // returns the selected row, or -1 if there is none
   void fill(int selected);
   void enable();
   void rename();
@@ -34,6 +35,7 @@ class CPgtManagementDlg final : public ui::Dialog {
 };
 
 QString name_of(const PgtRecord&);
-void tell_pgt_error(QWidget* parent, int result);  // `result` is a PgtError; 0 or more is no error, and shows nothing
+// Tells the user about a PgtError. A `result` of 0 or more is no error, and then no message appears.
+void tell_pgt_error(QWidget* parent, int result);
 
 }  // namespace panel

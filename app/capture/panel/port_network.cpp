@@ -7,7 +7,7 @@
 namespace panel {
 namespace {
 
-using Ids = std::array<int, 3>;  // one parameter for each value of a property, or 0 for none
+using Ids = std::array<int, 3>;  // ids of the camera's parameters for the values of a property, or 0 for none
 struct Para {
   P prop;
   Ids ids;
@@ -34,7 +34,7 @@ constexpr Para kParas[] = {
     {P::BitRate, {QUORLAN_PARA_BPS}},
 };
 
-// Settings that the library itself applies to the stream of every camera.
+// A setting that isn't sent to the camera: the library itself applies it to the stream.
 struct StreamSwitch {
   P prop;
   HRESULT (*QuorlanApi::*get)(HQuorlan, int*);
@@ -92,7 +92,8 @@ class NetworkPort : public CameraPort {
       v = {value != 0};
       return true;
     }
-    if (p == P::WbAuto && !present(QUORLAN_PARA_AWB)) {  // this camera can't switch the mode
+    // This camera's white balance is always automatic or always manual, as its default says.
+    if (p == P::WbAuto && !present(QUORLAN_PARA_AWB)) {
       v = {camera_.para[QUORLAN_PARA_AWB].def != 0};
       return true;
     }
@@ -149,7 +150,8 @@ class NetworkPort : public CameraPort {
     switch (p) {
       case P::AutoExpo:
         return !uvc_ || present(QUORLAN_PARA_EXPOTIME);
-      case P::ExpoTime:  // without a switch between automatic and manual exposure, both values can only be read
+      // If the camera can't switch between automatic and manual exposure, both values can only be read.
+      case P::ExpoTime:
       case P::Gain:
         return uvc_ || present(QUORLAN_PARA_AEXPO);
       case P::WbTempTint:

@@ -1,4 +1,4 @@
-// Tests which calls the rows of the groups cause at each kind of camera.
+// Tests which functions of each kind of camera are called when the user changes the rows of the groups.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -52,7 +52,7 @@ TEST_F(NativePortTest, ExposureShowsWhatTheCameraMakesOfIt) {
   V v{54321};
   port->write(P::ExpoTime, v, 0, false);
   EXPECT_EQ(v, (V{54321, 50000}));
-  write(P::ExpoTime, {57000});  // the camera exposes for the same time, so the countdown doesn't start again
+  write(P::ExpoTime, {57000});  // the camera exposes for the same time as before, so the countdown doesn't start again
   EXPECT_EQ(window.exposures, std::vector{50000u});
   camera.ExpoTime = 90000;  // automatic exposure has changed the time
   port->event(ZENTRIX_EVENT_EXPOSURE);
@@ -163,7 +163,7 @@ TEST_F(NetworkPort, ParametersByTheirRecord) {
   context.network.para[QUORLAN_PARA_AGAIN] = {0, 1, 50, 2};
   context.network.para[QUORLAN_PARA_AEXPO] = {0, 0, 1, 1};
   context.network.para[QUORLAN_PARA_AEXPOTARGET] = {0, 0, 255, 240};
-  context.network.para[QUORLAN_PARA_HUE] = {0, 100, 5, 7};  // this range is impossible
+  context.network.para[QUORLAN_PARA_HUE] = {0, 100, 5, 7};  // this parameter has an impossible range
   g_paras = {{QUORLAN_PARA_EXPOTIME, 40000}, {QUORLAN_PARA_AEXPOTARGET, 240}};
 
   auto port = make_port(context);
@@ -172,12 +172,13 @@ TEST_F(NetworkPort, ParametersByTheirRecord) {
   const auto group = group_named("CCameraExposureNtvDlg");
   group->attach(port.get());
   EXPECT_EQ(control<QPushButton>(*group, "time_value")->text(), "40ms");
-  EXPECT_EQ(control<QLabel>(*group, "target_value")->text(), "240");  // the slider ends at 220
+  // The camera's value is shown, though the slider ends at 220.
+  EXPECT_EQ(control<QLabel>(*group, "target_value")->text(), "240");
   EXPECT_EQ(control<QSlider>(*group, "target")->value(), 220);
   control<QSlider>(*group, "gain")->setValue(17);
   EXPECT_EQ(g_paras[QUORLAN_PARA_AGAIN], 17);
 
-  // Without a switch between automatic and manual exposure, the values can only be read.
+  // The camera can't switch between automatic and manual exposure: time and gain can only be read.
   context.network.para[QUORLAN_PARA_AEXPO].absent = 1;
   port = make_port(context);
   group->attach(port.get());
@@ -285,14 +286,16 @@ TEST_F(VideoPortTest, AutomaticModesAreFlagsAndAreWatched) {
   EXPECT_TRUE(control(*group, "time")->isEnabled());
   EXPECT_EQ(control<QSlider>(*group, "time")->value(), -3);
 
-  control<QPushButton>(show("CCameraWBUvcDlg"), "defaults")->click();  // the device's own default is out of its range
+  // The device's own default is out of its range, so another value is set.
+  control<QPushButton>(show("CCameraWBUvcDlg"), "defaults")->click();
   EXPECT_EQ(sets.back(), (Sets::value_type{kControlWhiteBalance, 6503, kControlAuto}));
   EXPECT_TRUE(control<QCheckBox>(*group, "auto_white")->isChecked());
 }
 
 TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   ranges[kControlMains] = {0, 3, 1, 3, kControlManual};
-  values[kControlMains] = {3, kControlManual};  // automatic
+  // The device chooses the mains frequency itself, and no button stands for that.
+  values[kControlMains] = {3, kControlManual};
   for (const auto* button : show("CCameraLsUvcDlg").findChildren<QRadioButton*>()) EXPECT_FALSE(button->isChecked());
   for (const char* name : {"ac50", "ac60", "dc"}) control<QRadioButton>(*group, name)->click();
   EXPECT_EQ(sets, (Sets{{kControlMains, 1, 2}, {kControlMains, 2, 2}, {kControlMains, 0, 2}}));
@@ -313,7 +316,7 @@ TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   dovrin_get_nxp(nxp, 14, item);
   EXPECT_EQ(item, 0x2112);
 
-  // In this mode the gains are read for a while after each request.
+  // In the mode "roi" the gains are read for a while after each request, and then no more.
   control<QRadioButton>(*group, "roi")->click();
   for (int i = 0; i < 5; ++i) port->frame_arrived(), port->poll();
   dovrin_put_nxp(nxp, 14, 0x3012);

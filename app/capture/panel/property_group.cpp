@@ -27,7 +27,7 @@ bool is_slider(const Row& row) {
   return row.kind == Kind::Slider || is_time(row);
 }
 
-// Shows the exposure time as plain text, or as a button while the mouse is over it.
+// Shows the exposure time: as plain text, or as a button while the mouse is over it.
 class CExposureButton final : public QPushButton {
  public:
   CExposureButton(const QLabel* caption, QWidget* parent) : QPushButton(parent), caption_(caption) {
@@ -47,8 +47,8 @@ class CExposureButton final : public QPushButton {
   void paintEvent(QPaintEvent* event) override {
     if (isEnabled() && (underMouse() || hasFocus())) return QPushButton::paintEvent(event);
     QPainter painter(this);
-    // The text is only grey if the caption is: during automatic exposure the button is disabled, but the time must be
-    // readable.
+    // The text is grey only if the caption is grey, too: during automatic exposure the button is disabled, but the time
+    // must be readable.
     painter.setPen(
         palette().color(caption_->isEnabled() ? QPalette::Active : QPalette::Disabled, QPalette::WindowText));
     painter.drawText(rect(), Qt::AlignRight | Qt::AlignVCenter, text());
@@ -71,7 +71,8 @@ bool share_line(const Row& a, const Row& b) {
 
 // ---- Values and the positions of their slider
 
-// Returns how many microseconds a unit of the value has on a cubic scale, or 0 if the slider's position is the value.
+// Returns how many microseconds a unit of the value has if the slider has a cubic scale, or 0 if the slider's position
+// is the value itself.
 int64_t cubic_unit(const Info& info) {
   return info.scale == Scale::Cubic ? 1 : info.scale == Scale::CubicMilliseconds ? 1000 : 0;
 }
@@ -93,7 +94,8 @@ int64_t value_at(int position, const Info& info) {
          cubic_unit(info);
 }
 
-// Checks or unchecks a radio button, even if no button of its group stays checked.
+// Checks or unchecks a radio button. This function can also uncheck the last checked button of a group, which Qt
+// wouldn't do.
 void check_radio(QAbstractButton* button, bool on) {
   button->group()->setExclusive(false);
   button->setChecked(on);
@@ -283,14 +285,15 @@ void PropertyGroup::enable() {
       on = usable(row);
     }
     const bool lacks = port() && row.prop != P::None && !states_.at(row.prop).info.usable;
-    // The label with the value stays enabled, so that the user can read the value while an automatic mode changes it.
+    // The label with the value isn't disabled with its slider, so that the user can read the value while an automatic
+    // mode changes it.
     for (QWidget* const control :
          std::initializer_list<QWidget*>{line.slider, line.button, line.label, line.low, line.high}) {
       if (!control) continue;
       control->setEnabled(on);
       control->setToolTip(lacks ? lintavo_string("ids_camera_lacks") : QString());
     }
-    // The caption is grey if the time isn't used, such as the time of video mode during a trigger mode.
+    // The caption is grey if the time has no effect, as the time of video mode has none during a trigger mode.
     if (line.caption) {
       line.caption->setEnabled(port() && port()->allows(row.prop, row.part, row.value));
       line.button->update();
@@ -303,7 +306,7 @@ bool PropertyGroup::held(P p) const {
       lines_, [&](const Line& line) { return line.row.prop == p && line.slider && line.slider->isSliderDown(); });
 }
 
-// ---- To the camera. It may be gone when a write returns.
+// ---- To the camera. A write may take a while, and this group may be gone when it returns.
 
 void PropertyGroup::write(const Row& row, int64_t value, bool held) {
   if (!port()) return;

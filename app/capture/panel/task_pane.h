@@ -1,4 +1,5 @@
-// A column of groups that the user opens and closes with a click on their titles.
+// A column of sections, such as the groups of the camera pane, that the user opens and closes with a click on their
+// titles.
 #pragma once
 #include <QAbstractButton>
 #include <QScrollArea>

@@ -1,4 +1,4 @@
-// For tests of pane, live window, capture library and simulated devices together.
+// For tests of the pane, the live window, the capture library and simulated devices together.
 #pragma once
 #include <cstdlib>
 

@@ -12,7 +12,7 @@ namespace {
 
 struct Unit {
   const char* name;
-  uint32_t length;  // in microseconds
+  uint32_t length;  // length of the box's unit in microseconds
   int most;
 };
 constexpr Unit kUnits[] = {{"hours", kHour, 9},

@@ -22,18 +22,19 @@ class TimeBoxes final : public ui::Form {
   // Sets the range of the camera's exposure times, in microseconds. Boxes for units longer than the range stay empty.
   void set_range(uint32_t minimum, uint32_t maximum);
   void set_time(uint32_t);
-  // Returns nothing if the boxes don't hold a time within the range. Unless `quiet` is set, the user is then told.
+  // Returns the time in the boxes, or nothing if it isn't a time within the range. In this case the user is told,
+  // unless `quiet` is set.
   std::optional<uint32_t> time(bool quiet);
 
  signals:
   void edited();
 
  private:
-  std::array<ui::NumberBox*, 5> boxes_{};  // from hours to microseconds
+  std::array<ui::NumberBox*, 5> boxes_{};  // boxes in the order of their units, from hours to microseconds
   uint32_t minimum_ = 0, maximum_ = 0;
 };
 
-// These functions tell the user that a typed time is wrong. `box` gets the focus.
+// These functions tell the user that a typed time is wrong. Afterwards `box` has the focus.
 void tell_time_invalid(QWidget* box);
 void tell_time_out_of_range(QWidget* parent, uint32_t minimum, uint32_t maximum);
 

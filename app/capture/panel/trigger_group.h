@@ -1,5 +1,5 @@
-// The first group of the pane for cameras with a trigger. To CaptureGroup it adds the exposure of video mode, and the
-// trigger with its actions.
+// The first group of the pane for cameras with a trigger. To the controls of CaptureGroup it adds the exposure of video
+// mode, and the trigger with its actions.
 #pragma once
 #include <QTimer>
 #include <memory>
@@ -25,10 +25,10 @@ class CCameraTriggerDlg final : public CaptureGroup {
   ~CCameraTriggerDlg() override;
 
   TriggerMachine& machine() { return machine_; }
-  // Returns exposure time and gain for the next action. Returns nothing if the camera doesn't accept the typed time;
-  // then the user has been told.
+  // Returns exposure time and gain for the next action of the trigger. Returns nothing if the camera doesn't accept the
+  // typed time; then the user has been told.
   std::optional<TriggerMachine::Shot> shot();
-  void put_gain();  // sets the gain at once that is waiting for the next action
+  void put_gain();  // sets the gain that is waiting for the next action, without waiting for that action
 
   void Detach() override;
   void Refresh() override;

@@ -26,7 +26,8 @@ void TriggerMachine::attach(const CameraContext& context) {
 
 uint32_t TriggerMachine::video_time() const {
   uint32_t time = 0;
-  if (status_.mode == TriggerMode::Video) {  // automatic exposure may have changed the time
+  // The camera's time may differ from the stored one, since automatic exposure may have changed it.
+  if (status_.mode == TriggerMode::Video) {
     if (camera_) camera_->get_ExpoTime(&time);
   } else if (times_) {
     times_->get_ModeExpoTime(kForVideo, &time);

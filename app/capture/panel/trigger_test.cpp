@@ -1,4 +1,4 @@
-// Tests the trigger: the state machine with a clock of the test, and the group.
+// Tests the trigger: the state machine with a simulated clock, and the group.
 #include <QSlider>
 
 #include "app/capture/panel/testing_pane.h"
@@ -30,7 +30,8 @@ TEST_F(Machine, TriggersOfEachAction) {
   const struct {
     uint32_t flags;
     TriggerState action;
-    Counts triggers;  // the calls to the camera during three frames, with a lost frame between them, and a stop
+    // Calls to the camera while three frames come, one frame is lost between them, and the action is stopped.
+    Counts triggers;
     TriggerState after_frames;
   } cases[] = {{ZENTRIX_FLAG_TRIGGER, Single, {1}, Idle},
                {ZENTRIX_FLAG_TRIGGER, Sequence, {1, 1, 1, 1}, Idle},
@@ -114,7 +115,7 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   EXPECT_EQ(enabled(), (Names{"video_mode", "source", "loop"}));
   EXPECT_EQ(at<QPushButton>(kGroup, "loop")->text(), "Stop");
   EXPECT_FALSE(at("CCameraRotateDlg", "angle180")->isEnabled() || at("CCameraBitDepthDlg", "high_depth")->isEnabled());
-  pane->RebuildGroups();  // as after a change in the preferences
+  pane->RebuildGroups();  // builds the groups anew, as after a change in the preferences
   EXPECT_EQ(pane->trigger().state, Loop);
 
   choose(at<QComboBox>(kGroup, "source"), 1);
@@ -125,7 +126,7 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   tell_camera(Notice::SourceLost);
   EXPECT_EQ(pane->trigger().state, Idle);
 
-  enter_trigger_mode(kSingleFrames);  // the pane has kept the source
+  enter_trigger_mode(kSingleFrames);  // the pane still expects external triggers, as chosen above
   EXPECT_EQ(enabled(), (Names{"video_mode", "gain", "source", "seconds", "options"}));
   enter_trigger_mode(ZENTRIX_FLAG_TRIGGER_SOFTWARE);
   EXPECT_EQ(pane->trigger().mode, TriggerMode::Software);
@@ -138,17 +139,18 @@ TEST_F(TriggerGroup, VideoKeepsItsExposureAndTheGainWaitsForAnAction) {
   camera.ExpoTime = 30000;
   enter_trigger_mode();
   EXPECT_EQ(camera.video_time, 30000u);
-  camera.ExpoTime = 4000000;  // the exposure time of triggers, which the camera now reports
+  camera.ExpoTime = 4000000;  // the camera now reports the exposure time of triggers
   at<QSlider>(kGroup, "gain")->setValue(300);
   window.exposures.clear();
   pane->OnCameraEvent(ZENTRIX_EVENT_EXPOSURE);
-  EXPECT_TRUE(window.exposures.empty());  // no exposure is running
+  EXPECT_TRUE(window.exposures.empty());  // no exposure is running, so there is no countdown
   EXPECT_EQ(at<QPushButton>(kGroup, "time_value")->text(), "30ms");
   EXPECT_EQ(camera.ExpoAGain, 100);
   push(kGroup, "single");
   EXPECT_EQ(camera.ExpoAGain, 300);
   choose(at<QComboBox>(kGroup, "source"), 1);
-  at<QSlider>(kGroup, "gain")->setValue(200);  // the next frame may come at once, since the trigger is armed
+  // The gain is set at once, since an external trigger may come at any time.
+  at<QSlider>(kGroup, "gain")->setValue(200);
   EXPECT_EQ(camera.ExpoAGain, 200);
 }
 
