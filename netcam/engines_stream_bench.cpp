@@ -1,6 +1,6 @@
 // Measures live pictures of a network camera under ordinary trouble: a network that loses packets, a caller that is too
-// slow, a stream that begins between two key frames. One of the cameras sends a key frame every ten seconds, the other
-// one plays the same video four times as fast.
+// slow, a stream that begins between two key frames. One of the cameras sends a key frame every ten seconds. The other
+// camera plays the same video four times as fast.
 #include <algorithm>
 #include <cstdio>
 #include <future>
@@ -17,7 +17,7 @@ namespace {
 
 constexpr int kClip = 250;
 
-// Returns the numbered picture below moving noise, so that each frame takes some packets.
+// Returns the numbered picture, whose upper half shows noise that moves, so that each frame takes several packets.
 std::vector<uint8_t> paint(int width, int height, int number) {
   std::vector<uint8_t> bgr = quorlan::testing::numbered_picture(width, height, number);
   uint32_t noise = static_cast<uint32_t>(number);
@@ -30,12 +30,12 @@ std::vector<uint8_t> paint(int width, int height, int number) {
 
 struct Picture {
   int number;
-  uint64_t sum, time;  // the sum is made of the picture's bytes, and the time is in microseconds
+  uint64_t sum, time;  // `sum` is a checksum of the picture's bytes, and `time` is in microseconds
 };
 
 struct Run {
   std::vector<Picture> pictures;
-  uint32_t pause = 0;  // milliseconds that the caller takes for a picture
+  uint32_t pause = 0;  // milliseconds for which the caller keeps each picture
 };
 
 void on_image(const void* data, const BitmapInfoHeader* header, void* ctx) {

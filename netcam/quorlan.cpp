@@ -19,11 +19,12 @@ using namespace quorlan;
 
 namespace {
 
-// Levels of the media library for Quorlan_put_Dbgview: quiet, errors and warnings, everything.
+// The log levels of the media library for the levels 0 to 2 of Quorlan_put_Dbgview: nothing, errors and warnings,
+// everything.
 constexpr int kMediaLevels[] = {AV_LOG_QUIET, AV_LOG_WARNING, AV_LOG_TRACE};
 
 std::atomic<bool> g_with_network = true;
-platform::Mutex g_lifecycle;  // lets Init and Fini run one at a time
+platform::Mutex g_lifecycle;  // makes calls of Quorlan_Init and Quorlan_Fini wait for each other
 int g_started = 0;
 
 CQuorlan* stream_of(HQuorlan handle) {
@@ -40,8 +41,8 @@ void ffmpeg_log_callback(void*, int level, const char* format, va_list arguments
   USYS_LOG("ffmpeg: %s", line);
 }
 
-// Opens a camera of the table. Only this function uses a record's stream URL, and that URL must lead to the camera
-// itself.
+// Opens a camera that is in the table of cameras. Only this function uses the stream URL that a camera announces, and
+// it refuses all URLs that a camera's video can't have.
 HQuorlan open_camera(const std::string& serial) {
   const auto table = device_table();
   const auto device = table && serial.starts_with("qz") ? table->find(serial) : std::nullopt;
@@ -60,7 +61,7 @@ HQuorlan open_source(const std::string& source) {
   return stream.get();
 }
 
-// Returns whether these are a fixed address and mask. With any others nobody would reach the camera again.
+// Returns whether the settings are a fixed address and a mask with which the camera can still be reached.
 bool is_fixed_address(const QuorlanNetwork& network) {
   const auto parse = [](const auto& text) {
     return usys_parse_ipv4(platform::to_utf8(platform::until_zero({text, std::size(text)})));
@@ -95,7 +96,7 @@ void Quorlan_Init(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx) {
   const platform::Lock guard(g_lifecycle);
   if (++g_started != 1) return;
   const bool with_network = g_with_network;
-  av_log_set_callback(ffmpeg_log_callback);  // FFmpeg's own callback prints logins
+  av_log_set_callback(ffmpeg_log_callback);  // FFmpeg's own callback would print logins
   av_log_set_level(with_network ? AV_LOG_TRACE : AV_LOG_QUIET);
   avformat_network_init();
   if (!with_network) return;

@@ -9,8 +9,10 @@ namespace quorlan {
 namespace {
 using Command = ControlMessage::Command;
 using Direction = ControlMessage::Direction;
-constexpr uint32_t kMagic = 0x515A4E43;                 // "QZNC"
-constexpr uint64_t kSilent = 3000, kUnanswered = 6000;  // in ms
+constexpr uint32_t kMagic = 0x515A4E43;  // the letters "QZNC", with which each message begins
+// The camera counts as unreachable if it sends nothing for kSilent, or doesn't report all its parameters within
+// kUnanswered of a request. Both are in ms.
+constexpr uint64_t kSilent = 3000, kUnanswered = 6000;
 }  // namespace
 
 std::vector<uint8_t> pack_control(const ControlMessage& message) {
@@ -63,7 +65,7 @@ bool cmd_session::open() {
     close();
     return false;
   }
-  reactor_->cancel_timer(timer_);  // cancels the timer of the previous socket
+  reactor_->cancel_timer(timer_);  // cancels the timer of the former socket
   timer_ = reactor_->schedule_timer(1000, true, [self = usys_smartptr(this)] { self->poll(); });
   send_para(Command::Get, kAllParas);
   request_missing();
@@ -74,7 +76,8 @@ void cmd_session::end() {
   reactor_->cancel_timer(timer_);
   if (!is_open()) return;
   close_when_sent();
-  flush();  // this usually closes the socket at once, since the camera's next session may be open already
+  // Usually sends everything and closes the socket at once, since the camera's next session may be open already.
+  flush();
 }
 
 void cmd_session::put(int id, int32_t value) {
@@ -123,8 +126,8 @@ void cmd_session::check_complete() {
 }
 
 void cmd_session::store_value(uint8_t id, int32_t value) {
-  // The first report counts as a change even if the value is the default: a stream may remember another value from the
-  // time before the camera was listed again.
+  // The first report of a parameter counts as a change even if the value is the default. Before the camera was listed
+  // again, the value may have been another one, which a stream still remembers.
   const bool changed = values_[id].exchange(value) != value || !reported_[id];
   reported_.set(id);
   if (!known_[id]) {

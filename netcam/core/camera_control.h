@@ -14,7 +14,7 @@ constexpr uint16_t kControlPort = 12000;
 constexpr uint8_t kAllParas = 255;
 
 struct ControlMessage {
-  // Unasked stands for our requests and for the camera's notifications.
+  // Unasked stands for the library's requests and for the camera's notifications.
   enum class Direction : uint8_t { Unasked = 0, Reply = 1 };
   enum class Command : uint8_t { Set = 0, Get = 1, Notify = 2 };
   uint32_t sequence = 0;
@@ -31,11 +31,11 @@ class cmd_session : public usys_transceiver_udp {
  public:
   cmd_session(usys_smartptr<usys_reactor> reactor, usys_smartptr<CMgr> table, const DiscCmdFndRes& camera);
 
-  // These functions are for the reactor's thread. open() asks for all parameters; it is called again after an error has
-  // closed the socket.
+  // These functions are for the reactor's thread. open() opens the socket and asks for all parameters. It is called
+  // again after an error has closed the socket.
   bool open();
   void end();
-  bool complete() const { return missing_ == 0; }  // returns whether all parameters are known
+  bool complete() const { return missing_ == 0; }  // returns whether the values of all parameters are known
 
   // These functions may be called from any thread.
   void put(int id, int32_t value);  // a parameter that the camera lacks is ignored
@@ -56,11 +56,11 @@ class cmd_session : public usys_transceiver_udp {
   const usys_smartptr<CMgr> table_;
   const std::string serial_, address_;
   std::bitset<256> present_, known_;
-  std::bitset<256> reported_;  // the parameters that the camera has reported since this session exists
+  std::bitset<256> reported_;  // ids of the parameters that the camera has reported to this session
   int missing_ = 0;
   std::array<std::atomic<int32_t>, 256> values_;
   std::atomic<uint32_t> sequence_ = 0;
-  std::atomic<uint64_t> last_heard_;  // in ms
+  std::atomic<uint64_t> last_heard_;  // time of the camera's last message or video packet, in ms
   uint64_t last_request_;
   usys_timer_ref timer_;
 };

@@ -87,7 +87,7 @@ usys_smartptr<DiscCmdFndRes> unpack_find_response(std::span<const uint8_t> datag
   r.video_width = read_column(in, video);
   r.video_height = read_column(in, video);
   read_ranges(in, r, 1, 16);
-  // Some cameras of the first version have the parameters 17 and 18.
+  // Some cameras of version 1 have the parameters 17 and 18, like those of version 2.
   if (r.version == 1 && in.left() == 32) r.version = 2;
   if (r.version >= 2) read_ranges(in, r, QUORLAN_PARA_LOWLIGHT, QUORLAN_PARA_SHARPNESS);
   if (r.flags & QUORLAN_FLAG_WBGAIN) read_ranges(in, r, QUORLAN_PARA_WBGAIN_R, QUORLAN_PARA_WBGAIN_B);
@@ -97,7 +97,7 @@ usys_smartptr<DiscCmdFndRes> unpack_find_response(std::span<const uint8_t> datag
     still = in.u8();
   }
   if (!in.ok()) return nullptr;
-  r.still_width = read_column(in, still);  // sizes that are cut off become 0
+  r.still_width = read_column(in, still);  // if the datagram ends within the list, the missing sizes become 0
   r.still_height = read_column(in, still);
   return response;
 }
@@ -106,7 +106,7 @@ discovery_session::discovery_session(usys_smartptr<usys_reactor> reactor, usys_s
     : usys_transceiver_udp(std::move(reactor)), table_(std::move(table)) {}
 
 bool discovery_session::open(uint32_t local_address, uint32_t destination) {
-  // Nobody can guess the id, so only devices that have seen our requests can answer them.
+  // The id is random, so only devices that have seen the library's requests can answer them.
   if (getrandom(id_.data(), id_.size(), 0) != static_cast<ssize_t>(id_.size())) return false;
   if (!usys_transceiver_udp::open(local_address)) return false;
   const int on = 1;

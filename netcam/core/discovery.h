@@ -1,4 +1,5 @@
-// The discovery protocol: find requests by broadcast, the cameras' answers, and requests to change a camera's address.
+// The discovery protocol: requests by broadcast that look for cameras, the cameras' answers, and requests that change a
+// camera's address.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -15,10 +16,11 @@ class CMgr;
 constexpr uint16_t kDiscoveryPort = 21478;
 using SessionId = std::array<uint8_t, 16>;
 
-// These functions make the datagrams of the two requests. The request with settings is empty if its texts are too long.
+// These functions return the datagrams of the two requests. The request with network settings is empty if its texts are
+// too long.
 std::vector<uint8_t> pack_find_request(uint32_t sequence, const SessionId& id);
 std::vector<uint8_t> pack_network_request(uint32_t sequence, const std::string& serial, const QuorlanNetwork& settings);
-// Returns null for anything except a whole response to a request with this id.
+// Returns the camera's answer, or null if the datagram isn't a complete answer to a request with this id.
 usys_smartptr<DiscCmdFndRes> unpack_find_response(std::span<const uint8_t> datagram, const SessionId& id);
 
 // Looks for cameras every second, from one local address. For the reactor's thread.
@@ -31,7 +33,8 @@ class discovery_session : public usys_transceiver_udp {
 
  protected:
   void handle_input(std::span<const uint8_t> datagram, uint32_t source) override;
-  bool survives_error() override { return true; }  // a cable that was pulled out may be plugged in again
+  // The socket stays open after an error, since a cable that was pulled out may be plugged in again.
+  bool survives_error() override { return true; }
   void on_closed() override { reactor_->cancel_timer(timer_); }
 
  private:

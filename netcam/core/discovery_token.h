@@ -1,4 +1,4 @@
-// Proves that a camera answers this find request.
+// The proof that a camera answers a request of this library.
 #pragma once
 #include <array>
 #include <cstdint>

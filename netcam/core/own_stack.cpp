@@ -8,7 +8,7 @@
 namespace quorlan {
 namespace {
 
-constexpr uint32_t kN2fTimer = 10000;  // in ms
+constexpr uint32_t kN2fTimer = 10000;  // milliseconds between two calls of CChannelMgr::OnTimer
 
 }  // namespace
 
@@ -34,7 +34,7 @@ void OwnStackSource::stop() {
   usys_smartptr<PictureReceiver> stream;
   uint32_t channel;
   {
-    const platform::Lock guard(lock_);  // from now on no frame reaches the decoder
+    const platform::Lock guard(lock_);  // once stream_ is null, no frame reaches the decoder any more
     stream = std::exchange(stream_, nullptr);
     channel = std::exchange(channel_, 0);
   }

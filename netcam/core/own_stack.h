@@ -12,11 +12,12 @@ namespace quorlan {
 
 // Starts the stack; call network_start first. If this fails, every stream that requests the stack fails to start.
 void own_stack_start();
-// Stops the stack if it was started. Call network_stop later: the open streams are told about their end on the
-// reactor's thread.
+// Stops the stack if it was started. Call network_stop after this function: open streams are told about their end on
+// the reactor's thread.
 void own_stack_stop();
 
-// A camera that was lost isn't opened again, and its stream ends.
+// Receives the packets of a camera through the library's own RTSP stack. If the camera is lost, its stream ends: this
+// source doesn't open it again.
 class OwnStackSource final : public PacketSource, public ChannelClient {
  public:
   OwnStackSource(std::string url, std::string serial, StreamDecoder& decoder)
@@ -35,7 +36,8 @@ class OwnStackSource final : public PacketSource, public ChannelClient {
   StreamDecoder& decoder_;
 
   platform::Mutex lock_;
-  usys_smartptr<PictureReceiver> stream_ GUARDED_BY(lock_);  // null if no frames may reach the decoder
+  // Gets the pictures; null while no frames may reach the decoder.
+  usys_smartptr<PictureReceiver> stream_ GUARDED_BY(lock_);
   uint32_t channel_ GUARDED_BY(lock_) = 0, frames_ GUARDED_BY(lock_) = 0;
   uint64_t bytes_ GUARDED_BY(lock_) = 0;
   FrameAssembler assembler_ GUARDED_BY(lock_);

@@ -15,9 +15,9 @@ extern StreamSwitches g_stream_switches;
 class PacketSource : public virtual usys_smartptr_mtbase {
  public:
   virtual bool start() = 0;
-  virtual void stop() = 0;  // after its return no packet comes, and no thread of the source is running
+  virtual void stop() = 0;  // after this function has returned, no packet comes and no thread of the source is running
 
-  // Positions in a video file are in milliseconds. Other sources have none.
+  // The functions below are for places in a video file, in milliseconds. Other sources have no places.
   virtual bool seek(int) { return true; }  // returns false if the file has no times by which to seek
   virtual int duration() const { return 0; }
   virtual int position() const { return 0; }

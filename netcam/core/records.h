@@ -16,22 +16,23 @@ struct QuorlanResolutionList {
 };
 static_assert(sizeof(QuorlanResolutionList) == 260);
 
-// A find response as it was received. It never changes once it is shared.
+// A camera's answer to a find request, as it was received. The answer never changes once it is shared.
 struct DiscCmdFndRes : usys_smartptr_mtbase {
   DiscCmdFndRes() { range.fill({1, 0, 0, 0}); }
   std::string text1, text2, text3;
-  std::string serial;  // the camera's key in the device table
+  std::string serial;  // serial number, which is the camera's key in the table of cameras
   bool dhcp = false;
   std::string address, mask, gateway;
-  std::string stream;  // URL of the video; it comes from the camera, so check it before opening it
+  std::string stream;  // URL of the video, as the camera announces it: check it with is_camera_url() before opening it
   int8_t version = 0;
   uint32_t flags = 0;
-  // Width and height in pairs, up to 255 pairs for each list.
+  // The sizes of video and of still images, up to 255 of each.
   std::vector<uint16_t> video_width, video_height, still_width, still_height;
-  std::array<QuorlanParaRange, QUORLAN_PARA_LAST + 1> range;  // the index is the parameter's id; 0 is not used
+  // Ranges of the parameters; the index is the parameter's id, and 0 is not used.
+  std::array<QuorlanParaRange, QUORLAN_PARA_LAST + 1> range;
 };
 
-// The data of a listed camera that a stream object needs.
+// What a stream needs to know about a listed camera.
 struct Device {
   QuorlanInst inst;
   QuorlanResolutionList video, still;
@@ -39,8 +40,8 @@ struct Device {
   std::string stream;
 };
 
-// Makes a camera's record from the camera's answer. Cuts texts to 63 characters and lists to 32 entries. The state
-// stays 0: the table of cameras sets it.
+// Makes a camera's record from the camera's answer. Texts are cut to 63 characters, and lists to 32 entries. The state
+// stays 0 until the table of cameras sets it.
 Device make_inst(const DiscCmdFndRes& response);
 
 }  // namespace quorlan

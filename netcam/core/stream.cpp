@@ -11,7 +11,8 @@
 namespace quorlan {
 namespace {
 
-// How long to wait for them at most when the camera is lost, in ms; the reactor waits, too.
+// When a camera is lost, how many milliseconds to wait at most for its last pictures. The reactor's thread can't do
+// anything else meanwhile.
 constexpr int kLastPictures = 1000;
 constexpr int kPullImages = 3;
 
@@ -81,7 +82,8 @@ HRESULT CQuorlan::start(const Delivery& delivery) {
     delivery_ = delivery;
   }
   pause(false);
-  started_ = true;  // a callback may come, and pull, before this function returns
+  // Set before the source starts, since a callback may come, and pull an image, before this function returns.
+  started_ = true;
   if (!source_->start()) {
     started_ = false;
     platform::Lock guard(para_lock_);
@@ -93,7 +95,8 @@ HRESULT CQuorlan::start(const Delivery& delivery) {
 }
 
 HRESULT CQuorlan::stop(bool notify_end) {
-  platform::Lock control(control_lock_);  // a second caller waits until no callback can run any more
+  // If two threads stop the stream, the second one waits here until no callback can run any more.
+  platform::Lock control(control_lock_);
   if (stopped_.exchange(true)) return S_FALSE;
   USYS_LOG("CQuorlan::stop, enter");
   decoder_.stop();
@@ -198,8 +201,8 @@ void CQuorlan::notify(uint32_t event, int parameter) {
 void CQuorlan::on_picture(const AVFrame& picture) {
   if (end_notified_) return;
   if (!take_size(picture.width, picture.height)) {
-    // The camera has changed its resolution. Callers are only prepared for the first one, so the stream ends, and they
-    // must open the camera again.
+    // The camera has changed its resolution, but callers are only prepared for the first one. So the stream ends, and
+    // the caller must open the camera again.
     decoder_.stop();
     decoder_.recorder.end();
     return on_end();

@@ -6,9 +6,9 @@
 namespace quorlan {
 namespace {
 
-constexpr size_t kLongestSets = 16384;  // for one kind of parameter set
+constexpr size_t kLongestSets = 16384;  // the most bytes that are kept of one kind of parameter set
 
-// Returns the kind of the first unit, which has a start code.
+// Returns the kind of the first unit in `units`, which begins with a start code.
 NalKind front_kind(uint32_t codec, std::span<const uint8_t> units) {
   return units.size() > kStartCode.size() ? nal_kind(codec, units[kStartCode.size()]) : NalKind::Other;
 }
@@ -29,7 +29,7 @@ media::Owned<AVPacket> FrameAssembler::assemble(const FrameInfo& frame, const Pa
   uint8_t* to = packet->data;
   for (const RtpPacketBuf* p = first; p; to += p->length, p = p->next) memcpy(to, p->data, p->length);
 
-  // The frame's time stamp has 32 bits and starts again at 0 every 13 hours.
+  // The frame's time stamp has 32 bits, so it starts again at 0 every 13 hours. The packet's time stamp doesn't.
   time_ = time_ ? *time_ + static_cast<int32_t>(frame.timestamp - static_cast<uint32_t>(*time_)) : frame.timestamp;
   packet->pts = *time_;
   if (!frame.key) return packet;
@@ -37,7 +37,7 @@ media::Owned<AVPacket> FrameAssembler::assemble(const FrameInfo& frame, const Pa
   const std::span<const uint8_t> units(packet->data, bytes);
   if (learn_sets(frame.fourcc, told, units) || sets_.empty()) return packet;
 
-  // A delimiter stays the first unit.
+  // The parameter sets are added at the front, but after a delimiter, which must stay the first unit.
   const size_t at = front_kind(frame.fourcc, units) == NalKind::Delimiter ? front_length(units) : 0;
   if (av_grow_packet(packet.get(), static_cast<int>(sets_.size())) < 0) return nullptr;
   memmove(packet->data + at + sets_.size(), packet->data + at, bytes - at);

@@ -20,7 +20,7 @@ bool PictureConverter::convert(const AVFrame& frame, const PictureSettings& sett
   const int width = frame.width, height = frame.height;
   const auto pitch = static_cast<ptrdiff_t>(dib_pitch(width));
   const size_t bytes = static_cast<size_t>(width) * 3;
-  // Row y of the picture starts at first + y * step.
+  // `first` is where row 0 of the picture is written, and `step` leads from each row to the next one.
   uint8_t* const first = settings.top_down ? out : out + pitch * (height - 1);
   const ptrdiff_t step = settings.top_down ? pitch : -pitch;
   const RowFunction change = row_function(settings);
@@ -48,7 +48,8 @@ bool PictureConverter::convert(const AVFrame& frame, const PictureSettings& sett
   if (!dark_work) {
     return to_bgr_.convert(frame, rows, room, [&](int from, int end) { finish(rows, room, from, end); });
   }
-  // The dark-field correction works on rows with the callers' pitch, which is never larger than the converter's.
+  // The dark-field correction changes rows in place. They must have the pitch of the callers' images, which is never
+  // larger than that of the converter's own rows.
   const uint8_t* source = frame.data[0];
   ptrdiff_t source_pitch = frame.linesize[0];
   if (frame.format != AV_PIX_FMT_BGR24) {

@@ -14,7 +14,7 @@ extern "C" {
 namespace quorlan {
 namespace {
 
-// Returns a picture whose row pitch may be negative, as decoders of some files deliver it.
+// Returns a picture in this format. With `bottom_up` its pitch is negative, as decoders of some files deliver it.
 media::Owned<AVFrame> make_frame(AVPixelFormat format, int width, int height, bool bottom_up = false) {
   media::Owned<AVFrame> frame(av_frame_alloc());
   frame->format = format;
@@ -62,7 +62,8 @@ TEST(PictureConverter, ArrangesEveryPixel) {
   }
 }
 
-// However the scaler writes its rows, each way of delivery must give the same picture, up to the last column.
+// Converts the same picture with different settings and sizes. Whichever way the converter takes, the image must be the
+// same, up to the last column.
 TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
   for (const AVPixelFormat format : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV444P}) {
     for (const auto& [width, height] : {std::pair{320, 240}, {322, 242}, {328, 10}, {335, 241}}) {
@@ -82,7 +83,8 @@ TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
   }
 }
 
-// A file may have any format, even a colour mosaic, which the scaler accepts neither in bands nor at every size.
+// Converts a picture of each format that the scaler can read, since a file may have any of them. Some formats, such as
+// colour mosaics, can't be scaled in bands or at every size.
 TEST(PictureConverter, TakesEveryFormatOfTheScaler) {
   for (auto* kind = av_pix_fmt_desc_next(nullptr); kind; kind = av_pix_fmt_desc_next(kind)) {
     const AVPixelFormat format = av_pix_fmt_desc_get_id(kind);
@@ -125,7 +127,7 @@ TEST(PictureConverter, TakesTheDarkFieldOffBeforeAnythingElse) {
 
   IDfcBaseImpl dark(width, height);
   auto* image = static_cast<uint8_t*>(calloc(width * height, 3));
-  image[0] = image[1] = image[2] = 12;  // the top-left pixel
+  image[0] = image[1] = image[2] = 12;  // changes the top-left pixel
   ASSERT_EQ(dark.put_image(image, width, height), S_OK);
   dark.enable(true);
   ASSERT_TRUE(converter.convert(*frame, {{.negative = true}}, &dark, after.data()));

@@ -9,8 +9,8 @@
 namespace quorlan {
 namespace {
 
-constexpr size_t kReadAhead = 5;  // number of pictures in the queue from which on the source has to wait (Full::Wait)
-// The most bytes in the queue, while a recording waits for a disk that is too slow.
+constexpr size_t kReadAhead = 5;  // with Full::Wait, the source has to wait while so many pictures are in the queue
+// The most bytes in the queue. Only a recording to a slow disk needs so many.
 constexpr size_t kMostBytes = 256 << 20;
 
 }  // namespace

@@ -9,9 +9,10 @@ struct RowSettings {
   bool any() const { return grey || mirror || negative; }
 };
 
-// Changes one row. `to` may equal `from` unless the row is mirrored. Otherwise the two must not overlap.
+// Changes one row. `to` may be the same as `from` unless the row is mirrored. In all other cases the two rows must not
+// overlap.
 using RowFunction = void (*)(uint8_t* to, const uint8_t* from, int width);
-// Return the fastest function for this processor, and a plain one with the same result.
+// The first function returns the fastest way for this processor, and the second one a plain way with the same result.
 RowFunction row_function(const RowSettings& settings);
 RowFunction plain_row_function(const RowSettings& settings);
 

@@ -9,8 +9,8 @@ namespace quorlan::testing {
 
 struct Recording {
   bool starts_with_key = false;
-  std::vector<double> times;  // times of its packets, in seconds
-  std::vector<int> numbers;   // numbers of its pictures
+  std::vector<double> times;  // times of the packets, in seconds
+  std::vector<int> numbers;   // the numbers that the pictures show
 };
 
 inline Recording read_recording(const std::string& path) {

@@ -15,7 +15,8 @@ bool reserve(media::Owned<AVFrame>& frame, Point32 size) {
   frame.reset(av_frame_alloc());
   if (!frame) return false;
   frame->format = AV_PIX_FMT_BGR24;
-  // Room for the bytes that the converter writes after a row, wherever the row begins.
+  // The buffer is wider than the picture, since the converter may write some bytes after each row, wherever the row
+  // begins.
   frame->width = (size.x + 31) / 16 * 16;
   frame->height = size.y;
   if (av_frame_get_buffer(frame.get(), 0) < 0) return frame.reset(), false;
@@ -28,10 +29,11 @@ bool reserve(media::Owned<AVFrame>& frame, Point32 size) {
 void Upright::learn(AVStream& film) {
   film_ = {film.codecpar->width, film.codecpar->height};
   const double pixel = av_q2d(av_guess_sample_aspect_ratio(nullptr, &film, nullptr));
-  if (pixel > 0.2 && pixel < 5) pixel_ = pixel;  // otherwise the value is unknown, or impossible
+  // Any other value means that the shape of a pixel is unknown, or is impossible.
+  if (pixel > 0.2 && pixel < 5) pixel_ = pixel;
   size_t bytes = 0;
   const uint8_t* const data = av_stream_get_side_data(&film, AV_PKT_DATA_DISPLAYMATRIX, &bytes);
-  int32_t to[9];  // the matrix that is multiplied with x, y and 1 of a stored pixel
+  int32_t to[9];  // matrix that turns the picture: it is multiplied with x, y and 1 of a stored pixel
   if (!data || bytes < sizeof to) return;
   memcpy(to, data, sizeof to);
   const auto way = [](int32_t v) { return v < 0 ? -1 : 1; };
@@ -46,7 +48,8 @@ Point32 Upright::size(int width, int height) const {
   return right_.x ? Point32{wide, high} : Point32{high, wide};
 }
 
-// Draws the picture into square_. A picture in another resolution keeps its proportions, between black bars.
+// Draws the picture into square_. If the picture has another resolution than the film, it keeps its proportions and
+// gets black bars at its sides.
 bool Upright::draw(const AVFrame& picture) {
   const Point32 all{square_->width, square_->height};
   const ptrdiff_t pitch = square_->linesize[0];
@@ -82,7 +85,8 @@ const AVFrame* Upright::show(const AVFrame& picture) {
   const uint8_t* const first = square_->data[0] + (right_.x + down_.x < 0 ? 3 * (square.x - 1) : 0) +
                                (right_.y + down_.y < 0 ? pitch * (square.y - 1) : 0);
   platform::for_rows(shown.y, [&](int top, int end) {
-    for (int x = 0; x < shown.x; ++x) {  // goes down the columns, which may be the film's rows
+    // Copies column by column, since the columns may be the rows of the stored picture.
+    for (int x = 0; x < shown.x; ++x) {
       for (int y = top; y < end; ++y)
         memcpy(turned_->data[0] + ptrdiff_t{y} * turned_->linesize[0] + 3 * x, first + x * right + y * down, 3);
     }

@@ -15,11 +15,12 @@ namespace quorlan {
 namespace {
 
 constexpr int kSmallBuffer = 8192, kLargeBuffer = 262144;
-// A key frame comes in one burst, and packets that don't fit are lost. The system gives as much of this as it allows.
+// The size that is requested for the system's buffer of datagrams; the system may give less. A key frame comes in one
+// burst, and packets that don't fit into the buffer are lost.
 constexpr int kDatagramBuffer = 4 << 20;
-// How many checks may pass without data, and without a connection.
+// The number of checks that a channel may have without data, and without a connection, before it is closed.
 constexpr uint32_t kIdleChecks = 3, kConnectChecks = 2;
-constexpr uint64_t kReportEvery = 2048;  // in packets
+constexpr uint64_t kReportEvery = 2048;  // statistics are reported each time that so many packets have come
 
 }  // namespace
 
@@ -102,7 +103,8 @@ bool CBaseSocket::Send(std::span<const uint8_t> bytes) {
 }
 
 void CBaseSocket::SendControl(ControlType type) {
-  if (request_.parent || request_.kind() == Protocol::Rtsp) return;  // an RTSP server doesn't know these packets
+  // An RTSP server doesn't know these control packets.
+  if (request_.parent || request_.kind() == Protocol::Rtsp) return;
   Send(pack_control_packet(type, request_.id, request_.kind() == Protocol::Tcp));
 }
 
@@ -119,8 +121,8 @@ CBaseSocket::Got CBaseSocket::fill(StreamBuffer& stream) {
   return Got::Closed;
 }
 
-// Returns whether this is a control packet. An RTSP server may use the payload type of control packets for its video:
-// then there are no control packets.
+// Returns whether this is a control packet, as its payload type says. If an RTSP server uses this payload type for its
+// video, none of its packets is a control packet.
 bool CBaseSocket::is_control(std::span<const uint8_t> packet) const {
   platform::ByteReader in(packet);
   return in.u8() & 0x80 && (in.u8() & 127) == kControlPayload && !format.GetPayloadCodec(kControlPayload);

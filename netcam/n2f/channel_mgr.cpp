@@ -1,4 +1,4 @@
-// The channel manager knows which thread has which channel, and which ports are in use.
+// The channel manager knows which thread each channel belongs to, and which ports are in use.
 #include <array>
 #include <exception>
 #include <map>
@@ -18,8 +18,8 @@ constexpr size_t kLongestLogin = 128;
 
 struct ChannelRecord {
   uint32_t thread;
-  Protocol protocol;    // the protocol under which the port manager knows the port
-  uint16_t taken_port;  // the port from the port manager, or 0 if the caller chose the port
+  Protocol protocol;    // protocol with which the port was taken from the port manager
+  uint16_t taken_port;  // port that was taken from the port manager, or 0 if the caller chose the port
 };
 
 struct Manager {
@@ -30,7 +30,8 @@ struct Manager {
 };
 
 platform::Mutex g_lock;
-Manager* g_channel_mgr GUARDED_BY(g_lock) = nullptr;  // no static owner: a process may end while the threads run
+// The object is never destroyed by itself, since a process may end while the threads are running.
+Manager* g_channel_mgr GUARDED_BY(g_lock) = nullptr;
 
 N2fResult CheckChannelParams(const ChannelParams& request) {
   if (request.protocol != Protocol::Udp && request.protocol != Protocol::Tcp) {
@@ -48,7 +49,7 @@ N2fResult CheckChannelParams(const ChannelParams& request) {
   return is_plain_word(request.url) ? N2fResult::Ok : N2fResult::BadAddress;
 }
 
-// Gives the request its id, and passes it to a thread.
+// Gives the requested channel its id, and passes the request to a thread.
 N2fResult PostAddChannel(Manager& manager, CAddChMsg& request) REQUIRES(g_lock) {
   if (const N2fResult result = CheckChannelParams(request); result != N2fResult::Ok) return result;
   ChannelRecord record{0, request.url.empty() ? request.protocol : Protocol::Tcp, 0};
@@ -92,7 +93,8 @@ bool CChannelMgr::Startup() {
 }
 
 void CChannelMgr::Shutdown() {
-  // Outlives the lock, since clients that are told about a channel's end call DelChannel.
+  // This object is destroyed after the lock is released, since clients call DelChannel when they are told about a
+  // channel's end.
   std::unique_ptr<Manager> manager;
   const platform::Lock guard(g_lock);
   manager.reset(std::exchange(g_channel_mgr, nullptr));

@@ -52,13 +52,13 @@ std::vector<uint8_t> pack_rtcp(Direction direction, const ChannelGuid& guid) {
   const uint32_t ssrc = platform::ByteReader(stored).u32();
   const bool receiver = direction == Direction::In;
   platform::ByteWriter out(true);
-  out.u32(receiver ? 0x81C90007 : 0x80C80006);  // version and count, type, length in words
+  out.u32(receiver ? 0x81C90007 : 0x80C80006);  // version and number of reports, type, length in words
   out.u32(ssrc);
   if (receiver) out.bytes(stored);
   out.zeros(20);
   out.u32(0x81CA0002);
   out.u32(ssrc);
-  out.u16(0x0102);  // a name with two letters
+  out.u16(0x0102);  // a name of two letters follows
   out.text8("aa");
   return out.take();
 }

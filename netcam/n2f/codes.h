@@ -5,10 +5,11 @@
 
 namespace quorlan {
 
-enum class Protocol : uint8_t { Udp = 1, Tcp = 2, Rtsp = 8 };  // Rtsp stands for a channel that has a URL
+// What a channel uses; Rtsp stands for a channel that has a URL.
+enum class Protocol : uint8_t { Udp = 1, Tcp = 2, Rtsp = 8 };
 enum class Direction : uint8_t { Out = 1, In = 2, InOut = 3 };
 enum class AddrMode : uint8_t {
-  Give = 0,     // connects to the given peer
+  Give = 0,     // connects to the peer that the request names
   SActive = 1,  // connects and announces itself to the peer
   RActive = 2,  // waits for the peer's first packet
 };

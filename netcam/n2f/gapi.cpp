@@ -34,7 +34,7 @@ N2fResult GApi::CreateSocket(int& handle, const std::string& address, uint16_t p
   }
   const int made =
       socket(AF_INET, (kind == Protocol::Udp ? SOCK_DGRAM : SOCK_STREAM) | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  const int on = 1;  // the port of a listener is free again as soon as its channel is gone
+  const int on = 1;  // lets another channel listen on the same port as soon as this one is gone
   if (made >= 0 && kind != Protocol::Udp && port) setsockopt(made, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   if (made < 0 || bind(made, local->raw(), sizeof local->address) != 0) {
     const int error = errno;

@@ -1,5 +1,5 @@
-// Addresses and sockets of the stack. Addresses are IPv4 and numeric, since looking up a name would make a distribute
-// thread wait.
+// Addresses and sockets of the RTSP stack. Addresses are IPv4 and numeric, since looking up a name would make a
+// distribute thread wait.
 #pragma once
 #include <netinet/in.h>
 
@@ -27,7 +27,7 @@ struct CSocketAddrInfo {
 
 namespace GApi {
 
-// The new socket is bound and non-blocking. After a failure `handle` is -1.
+// Opens a socket, which is bound and non-blocking. After a failure `handle` is -1.
 N2fResult CreateSocket(int& handle, const std::string& address, uint16_t port, Protocol kind);
 void SetSocketBuffers(int handle, int send_size, int receive_size);
 

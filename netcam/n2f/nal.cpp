@@ -7,8 +7,8 @@
 namespace quorlan {
 namespace {
 
-// Reads the bits of a unit without the bytes that keep start codes out of the unit. After the end it reads zeros, and
-// ok() returns false.
+// Reads the bits of a unit. The extra bytes that keep start codes out of a unit are left out. After the end, the reader
+// returns zeros, and ok() returns false.
 class BitReader {
  public:
   explicit BitReader(std::span<const uint8_t> data) : in_(data) {}
@@ -88,26 +88,26 @@ bool ParamSet::store(std::span<const uint8_t> unit) {
   return true;
 }
 
-// Reads the set as far as the size, after ITU-T H.264, 7.3.2.1.1.
+// Reads the parameter set up to the size of the picture, in the order of ITU-T H.264, 7.3.2.1.1.
 PictureSize ReadSpsSize(std::span<const uint8_t> sps) {
   constexpr uint32_t kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128, 144};
   BitReader in(sps_payload(sps));
   const uint32_t profile = in.bits(8);
-  in.bits(16);                  // skips constraints and level
-  if (in.ue() > 31) return {};  // the set's id
+  in.bits(16);                  // skips the constraints and the level
+  if (in.ue() > 31) return {};  // reads the id of the parameter set
   if (std::ranges::count(kHighProfiles, profile)) {
     const uint32_t chroma_format = in.ue();
     if (chroma_format > 3) return {};
     if (chroma_format == 3) in.bit();
     in.ue();  // skips the bit depths
     in.ue();
-    in.bit();  // skips the transform bypass
+    in.bit();  // skips the flag for the transform bypass
     const int lists = !in.bit() ? 0 : chroma_format == 3 ? 12 : 8;
     for (int i = 0; i < lists; ++i) {
       if (in.bit()) skip_scaling_list(in, i < 6 ? 16 : 64);
     }
   }
-  if (in.ue() > 12) return {};  // the bits of a frame's number
+  if (in.ue() > 12) return {};  // reads the number of bits in a frame's number
   const uint32_t order_type = in.ue();
   if (order_type > 2) return {};
   if (order_type == 0) in.ue();

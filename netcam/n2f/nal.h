@@ -19,15 +19,15 @@ constexpr bool is_parameter_set(NalKind kind) {
   return kind == NalKind::Vps || kind == NalKind::Sps || kind == NalKind::Pps;
 }
 
-// These functions look at the first byte of a unit.
+// These functions take the first byte of a unit.
 int nal_type(uint32_t codec, uint8_t first);
 NalKind nal_kind(uint32_t codec, uint8_t first);
 
 class ParamSet {
  public:
-  // Takes the unit without its start code; returns false if the unit is empty or too long.
+  // Stores a unit, which is given without its start code. Returns false if the unit is empty or too long.
   bool store(std::span<const uint8_t> unit);
-  // Returns the unit with its start code, or nothing if there is none.
+  // Returns the unit with its start code, or nothing if none is stored.
   std::span<const uint8_t> bytes() const { return {bytes_.data(), length_}; }
 
  private:

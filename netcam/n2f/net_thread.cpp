@@ -17,13 +17,14 @@
 namespace quorlan {
 namespace {
 
-// kMostOfAKind is for UDP or TCP sockets, together with those for RTCP.
+// The most channels of a thread, and its most sockets for UDP and for TCP. The sockets for RTCP count, too.
 constexpr size_t kMostChannels = 63, kMostOfAKind = 32;
 constexpr size_t kBuffersAtFirst = 1024, kMostBuffers = 10240;
 constexpr int kReceivesInATurn = 96;
-constexpr int kLastTurns = 16;  // number of turns for the video that had come before its session ended
+// Before a session is closed, its RTP channel gets at most so many turns for video that has already come.
+constexpr int kLastTurns = 16;
 constexpr uint16_t kLowestRtpPort = 1025, kHighestRtpPort = 65000;
-constexpr int kPortTries = 16;  // other programs may have taken a port
+constexpr int kPortTries = 16;  // number of ports to try, since other programs may use some of them
 constexpr uint64_t kForEver = UINT64_MAX;
 
 }  // namespace
@@ -33,7 +34,7 @@ CNetThread::CNetThread(uint32_t index, CIpPortMgr& ports)
         pthread_setname_np(pthread_self(), "quorlan n2f");
         USYS_LOG("Init distribute thread[%u] success!", index_);
         DistributeLoop();
-        while (!channels_.empty()) CloseChannel(channels_.begin()->first);  // UnInit
+        while (!channels_.empty()) CloseChannel(channels_.begin()->first);  // closes all channels when the thread ends
         USYS_LOG("UnInit distribute thread[%u] success!", index_);
       }) {}
 
@@ -56,7 +57,7 @@ void CNetThread::DistributeLoop() {
   std::array<uint32_t, kMostChannels> ids;
   for (;;) {
     size_t count = 0;
-    uint64_t wait = kForEver;  // in ms
+    uint64_t wait = kForEver;  // milliseconds until a channel has something to do
     for (const auto& [id, channel] : channels_) {
       ids[count] = id;
       watched[count++] = {channel.socket->handle(), channel.socket->connecting() ? short{POLLOUT} : short{POLLIN}, 0};
@@ -66,11 +67,11 @@ void CNetThread::DistributeLoop() {
     watched[count] = {posted_.descriptor(), POLLIN, 0};
     if (poll(watched.data(), count + 1, wait == kForEver ? -1 : static_cast<int>(wait)) < 0 && errno != EINTR) {
       USYS_LOG("Distribute Thread[%u] select error!", index_);
-      platform::pause_ms(10);  // memory is short
+      platform::pause_ms(10);  // waits a little, since memory is short
     }
     if (watched[count].revents && !OnMessages()) return;
     for (size_t i = 0; i < count; ++i) {
-      const auto found = channels_.find(ids[i]);  // the channel may have been closed meanwhile
+      const auto found = channels_.find(ids[i]);  // an earlier channel of this turn may have closed this one
       if (found == channels_.end() || !(watched[i].revents || found->second.has_more)) continue;
       if (!serve(found->second)) CloseChannel(ids[i]);
     }
@@ -91,8 +92,8 @@ bool CNetThread::serve(Channel& channel) {
   return got != Got::Closed;
 }
 
-// Returns a free buffer. If all buffers are in use, the channel with the most of them loses its packets, so that the
-// others lose none.
+// Returns a free buffer. If all buffers are in use, the channel that holds the most of them loses its packets, so that
+// the other channels lose none.
 RtpPacketBuf* CNetThread::take_buffer() {
   if (RtpPacketBuf* const buffer = pool_.Pop()) return buffer;
   const auto held = [](const auto& entry) { return entry.second.socket->ring().held(); };
@@ -138,8 +139,8 @@ N2fResult CNetThread::open_channel(const CAddChMsg& request) {
   return result;
 }
 
-// Opens the socket for a channel. `beside` is the number of open sockets of the same kind that belong to no channel
-// yet.
+// Opens the socket for a channel. `beside` is the number of open sockets of the same kind that don't belong to a
+// channel yet.
 N2fResult CNetThread::open_socket(const CAddChMsg& request, size_t beside, std::unique_ptr<CBaseSocket>& socket) {
   const Protocol kind = request.kind();
   for (const auto& [id, channel] : channels_) {
@@ -228,7 +229,7 @@ void CNetThread::CloseChannel(uint32_t id) {
   socket.SendControl(ControlType::Close);
   socket.raise_local(ChannelEvent::Closed);
   remove_channel(id);
-  if (parent) CloseChannel(parent);  // a session is useless without its video
+  if (parent) CloseChannel(parent);  // an RTSP session is useless without its RTP channel
 }
 
 void CNetThread::remove_channel(uint32_t id) {

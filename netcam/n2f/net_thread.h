@@ -1,4 +1,5 @@
-// A distribute thread owns the sockets of its channels, and serves the channels in turn.
+// A thread that owns the sockets of its channels, and serves the channels in turn. Such a thread is called distribute
+// thread.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -19,7 +20,7 @@ namespace quorlan {
 class CNetThread {
  public:
   CNetThread(uint32_t index, CIpPortMgr& ports);  // throws an exception if the system has no room for another thread
-  ~CNetThread();                                  // handles the posted messages, then closes every channel
+  ~CNetThread();  // waits until the messages that were sent are handled, then closes every channel
 
   // These functions may be called from any thread.
   void PostMsg(CMsgBody message);
@@ -29,8 +30,8 @@ class CNetThread {
  private:
   struct Channel {
     std::unique_ptr<CBaseSocket> socket;
-    uint32_t rtp_channel = 0;  // for an RTSP session: the channel that receives its video
-    bool has_more = false;     // whether the channel's last turn ended before all data were received
+    uint32_t rtp_channel = 0;  // for an RTSP session: id of the channel that receives its video
+    bool has_more = false;     // whether data were left when the channel's last turn ended
   };
 
   void DistributeLoop();
@@ -40,10 +41,10 @@ class CNetThread {
   N2fResult open_socket(const CAddChMsg& request, size_t beside, std::unique_ptr<CBaseSocket>& socket);
   N2fResult CreateRtcpChannel(CBaseSocket& socket);
   uint16_t open_rtp_channel(const CBaseSocket& session);
-  bool serve(Channel& channel);  // returns false if the channel must be closed
+  bool serve(Channel& channel);  // receives what has come for the channel; returns false if the channel must be closed
   RtpPacketBuf* take_buffer();
   void CheckChannels();
-  void CloseChannel(uint32_t id);  // closes a channel without a request of its client: tells the peer and the client
+  void CloseChannel(uint32_t id);  // closes a channel that its client hasn't closed: tells the peer and the client
   void remove_channel(uint32_t id);
 
   const uint32_t index_;
@@ -53,9 +54,9 @@ class CNetThread {
   std::vector<CMsgBody> messages_ GUARDED_BY(lock_);
   platform::Event posted_{false};
 
-  // The following members belong to the thread itself.
+  // The following members are for the thread itself.
   CPtrQue pool_;
-  std::map<uint32_t, Channel> channels_;  // by id
+  std::map<uint32_t, Channel> channels_;  // the channels by their id
   std::thread thread_;
 };
 

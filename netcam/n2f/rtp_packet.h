@@ -1,4 +1,4 @@
-// A received RTP packet. Its payload is rewritten in place into units with start codes (RFC 6184, RFC 7798).
+// A received RTP packet. The payload is changed in place into units with start codes (RFC 6184, RFC 7798).
 #pragma once
 #include <array>
 #include <cstdint>
@@ -10,38 +10,40 @@ namespace quorlan {
 
 constexpr size_t kRtpHeader = 12, kLongestPacket = 1536;
 
-// The format of a channel's video, as far as it is known from the request or from the packets.
+// What is known about the format of a channel's video, from the request or from the packets.
 struct RtpFormat {
-  uint32_t GetPayloadCodec(int type) const { return codecs[type & 127]; }  // returns 0 if there is none
+  // Returns the codec, or 0 if this payload type isn't known as video.
+  uint32_t GetPayloadCodec(int type) const { return codecs[type & 127]; }
   void SetPayloadCodec(int type, uint32_t codec) { codecs[type & 127] = codec; }
 
   std::array<uint32_t, 128> codecs{};
   bool depacketise = true;
-  ParamSets sets;  // the sets that were sent outside the stream
+  ParamSets sets;  // the parameter sets that were sent outside the stream
   PictureSize size;
-  uint32_t errors = 0;  // number of useless payloads
+  uint32_t errors = 0;  // number of packets without anything for a decoder
 };
 
 struct RtpPacketBuf {
   // Returns the space into which a packet is received.
   std::span<uint8_t> room() { return std::span(storage).subspan(kHeadroom); }
-  // Reads the first `received` bytes of that space. False: refused, as damaged or of no known video.
+  // Reads the first `received` bytes of that space. Returns false if the packet must be refused, because it is damaged
+  // or isn't part of a known video.
   bool Parse(RtpFormat& format);
 
   const uint8_t* data = nullptr;
   uint16_t length = 0;
-  RtpPacketBuf* next = nullptr;  // the next buffer of a frame, or of the free ones
+  RtpPacketBuf* next = nullptr;  // next buffer in the chain of a frame, or in the chain of free buffers
 
   uint16_t received = 0, sequence = 0;
-  uint64_t arrived = 0;  // in ms, for a packet that waits for its turn
+  uint64_t arrived = 0;  // time in ms at which the packet came, if it had to wait for earlier ones
   uint32_t timestamp = 0, codec = 0;
   bool marker = false;
-  bool key = false;      // whether it contains a key picture or a parameter set
-  bool picture = false;  // whether it contains any part of a picture
-  bool entry = false;    // whether decoding can begin here
+  bool key = false;      // whether the packet contains a part of a key picture or a parameter set
+  bool picture = false;  // whether the packet contains a part of a picture
+  bool entry = false;    // whether decoding can begin with this packet
 
-  // Free space before the packet, for the start codes of aggregated units. Such a unit has at least three bytes in the
-  // packet, and two more with its start code.
+  // Free space in front of the packet for the start codes of units that share the packet. A unit takes at least three
+  // bytes in the packet, and two more with its start code.
   static constexpr size_t kHeadroom = kLongestPacket / 3 * 2;
   std::array<uint8_t, kHeadroom + kLongestPacket> storage;
 };

@@ -6,10 +6,12 @@
 namespace quorlan {
 namespace {
 
-constexpr uint16_t kLate = 4096;          // if a packet is further behind, the sender has started a new count
-constexpr uint16_t kFarAhead = 1024;      // if a packet is further ahead, the sender has started a new count
-constexpr uint32_t kLongestFrame = 4096;  // in packets
-constexpr uint64_t kOverdue = 100;        // in ms
+// If a packet is further behind the expected one, the sender has started to count anew.
+constexpr uint16_t kLate = 4096;
+// If a packet is further ahead of the expected one, the sender has started to count anew.
+constexpr uint16_t kFarAhead = 1024;
+constexpr uint32_t kLongestFrame = 4096;  // most packets in a frame
+constexpr uint64_t kOverdue = 100;        // ms after which a missing packet is given up
 
 }  // namespace
 
@@ -17,7 +19,7 @@ void CRtpDataRing::Put(RtpPacketBuf* packet, uint64_t now) {
   if (state_ == State::Collecting && ahead(*packet) == 0) {
     ++expected_;
     Append(packet);
-    return Flush();  // delivers the packets that have overtaken this one
+    return Flush();  // this packet was the missing one, so the packets after it can be delivered, too
   }
   Flush();
   if (state_ != State::Unseen && ahead(*packet) >= 65536 - kLate) return pool_.PushFront(packet);
@@ -26,7 +28,7 @@ void CRtpDataRing::Put(RtpPacketBuf* packet, uint64_t now) {
     state_ = State::Waiting;
     expected_ = packet->sequence;
   }
-  while (ahead(*packet) >= kSlots) {  // the expected packet is given up
+  while (ahead(*packet) >= kSlots) {  // the ring has no room to wait any longer, so the expected packet is given up
     DropFrame();
     ++expected_;
     Flush();
@@ -45,13 +47,14 @@ void CRtpDataRing::SkipOverdue(uint64_t now) {
     DropFrame();
     expected_ += gap;
     Flush();
-    gap = 0;  // there may be another gap
+    gap = 0;  // looks for the next gap
   }
 }
 
 void CRtpDataRing::Flush() {
   while (RtpPacketBuf* const packet = std::exchange(slots_[expected_ % kSlots], nullptr)) {
-    if (packet->sequence != expected_) return pool_.PushFront(packet);  // the packet remained after a repeated one
+    // This packet is an old one, which had come twice.
+    if (packet->sequence != expected_) return pool_.PushFront(packet);
     ++expected_;
     if (state_ == State::Waiting && !packet->entry) {
       if (packet->marker) state_ = State::Boundary;
@@ -71,7 +74,7 @@ void CRtpDataRing::Append(RtpPacketBuf* packet) {
   frame_.key |= packet->key;
   frame_.bytes += packet->length;
   if (++frame_.packets > kLongestFrame) return DropFrame();
-  // Some cameras set the marker on each parameter set. Such sets belong to the next picture.
+  // Some cameras mark each parameter set as the end of a frame, but the set belongs to the next picture.
   if (!packet->marker || !has_picture_) return;
   if (frame_.key) state_ = State::Collecting;
   if (state_ == State::Collecting) {

@@ -1,4 +1,4 @@
-// Tests the way from packets to frames.
+// Tests how RTP packets become units of a video, and how units become frames.
 #include <gmock/gmock.h>
 
 #include <memory>
@@ -27,7 +27,7 @@ TEST(RtpPacket, PayloadsBecomeUnitsWithStartCodes) {
   struct {
     uint32_t codec;
     Bytes packet;
-    std::string units;  // empty if the packet must be refused
+    std::string units;  // the expected units, or empty if the packet must be refused
     bool key = false;
     uint32_t errors = 0;
   } cases[] = {
@@ -36,20 +36,21 @@ TEST(RtpPacket, PayloadsBecomeUnitsWithStartCodes) {
       {kH264, rtp(1, "7C 45 BB"), "BB", true},
       {kH264, rtp(1, "78 0002 67AA 0002 68BB"), "00000001 67AA 00000001 68BB", true},
       {kH264, rtp(1, "78 0002 09F0 0002 65BB"), "00000001 09F0 00000001 65BB", true},
-      // As many units as a packet can hold.
+      // The packet contains as many units as there is room for.
       {kH264, rtp(1, "78" + repeated("0001 0C", 507)), repeated("00000001 0C", 507)},
       {kH264, rtp(1, "7C 85"), "", false, 1},
       {kH264, rtp(1, "78 0003 67AA"), "", false, 1},
       {kH264, rtp(1, "78 0002 67AA 0000"), "", false, 1},
       {kH264, rtp(1, "78 0002 67AA 00"), "", false, 1},
       {kH264, rtp(1, "7A 0000 0002 67AA"), "", false, 1},
-      // A contributing source, an extension and padding, and then each of them longer than the packet.
+      // The first packet has a contributing source, a header extension and padding. In each of the next three packets,
+      // one of these is longer than the packet.
       {kH264, from_hex("B1 60 0001 00000000 00000000 11111111 BEDE0001 22222222 41AA 000003"), "00000001 41AA"},
       {kH264, from_hex("8F 60 0001 00000000 00000000 41"), ""},
       {kH264, from_hex("90 60 0001 00000000 00000000 BEDEFFFF 41"), ""},
       {kH264, from_hex("A0 60 0001 00000000 00000000 41FF"), ""},
       {kH264, from_hex("40 60 0001 00000000 00000000 41AA"), ""},
-      {kH264, from_hex("80 61 0001 00000000 00000000 41AA"), ""},  // a packet of another payload type
+      {kH264, from_hex("80 61 0001 00000000 00000000 41AA"), ""},  // the packet has another payload type than the video
       {kH265, rtp(1, "0201 AA"), "00000001 0201AA"},
       {kH265, rtp(1, "6201 93 AA"), "00000001 2601AA", true},
       {kH265, rtp(1, "6201 41 BB"), "BB"},
@@ -75,9 +76,10 @@ TEST(Sps, TellsTheSizeInWholeBlocks) {
       {kSps.substr(3), {640, 480}},
       {"000001" + kSps, {640, 480}},
       {"00000001 67 640028ACD940780227E5C044000003000400000300C83C60C658", {1920, 1088}},
-      {"640028AD843FFFC22132FFFFFFFFFFFFFFFD46468E8078022640", {1920, 1088}},  // with scaling lists and offsets
-      {"42C01EDA02", {}},                                                      // the set is too short
-      {"42C01EDA 00020010 F6", {}},                                            // the picture is wider than 65535
+      // The parameter set contains scaling lists and offsets.
+      {"640028AD843FFFC22132FFFFFFFFFFFFFFFD46468E8078022640", {1920, 1088}},
+      {"42C01EDA02", {}},            // the set is too short
+      {"42C01EDA 00020010 F6", {}},  // the picture is wider than 65535
       {"42C01E 00000000 00", {}},
   };
   for (const auto& [sps, size] : cases) EXPECT_EQ(ReadSpsSize(from_hex(sps)), size) << sps;
@@ -91,7 +93,8 @@ class Ring : public ::testing::Test {
     ASSERT_TRUE(buffer && parse(*buffer, rtp(sequence, payload, marker), format_));
     ring_.Put(buffer, now_);
   }
-  // Sends frames of one packet, each with the low byte of its number. Every hundredth is a key frame.
+  // Sends frames of one packet, which contains the low byte of the frame's number. Every hundredth frame is a key
+  // frame.
   void put_frames(int first, int end) {
     for (int n = first; n < end; ++n) {
       char payload[8];
@@ -105,7 +108,7 @@ class Ring : public ::testing::Test {
   CPtrQue pool_{0, 4200};
   RtpFormat format_;
   CRtpDataRing ring_{pool_, format_, *listener_};
-  uint64_t now_ = 1000;  // in ms
+  uint64_t now_ = 1000;  // the present time in ms
 };
 
 TEST_F(Ring, PutsPacketsInOrderAcrossTheWrap) {
@@ -113,7 +116,7 @@ TEST_F(Ring, PutsPacketsInOrderAcrossTheWrap) {
   put(65535, "7C 85 01");
   put(1, "7C 45 03", true);
   put(0, "7C 05 02");
-  put(65535, "7C 85 01");  // the same packet again
+  put(65535, "7C 85 01");  // this packet comes a second time
   put(2, "41 04", true);
   const auto frames = listener_->frames();
   ASSERT_EQ(frames.size(), 2u);
@@ -128,13 +131,13 @@ TEST_F(Ring, PutsPacketsInOrderAcrossTheWrap) {
 TEST_F(Ring, BeginsWithAWholeKeyFrameWhateverStandsInFrontOfIt) {
   format_.sets.sps.store(from_hex("67 AA"));
   format_.sets.pps.store(from_hex("68 BB"));
-  put(1, "7C 05 01");     // the stream begins within a key frame,
-  put(2, "65 40", true);  // whose second slice is no beginning either
+  put(1, "7C 05 01");     // the stream begins in the middle of a key frame, which can't be decoded
+  put(2, "65 40", true);  // another slice of that key frame, with which decoding can't begin either
   put(3, "09 F0");
   put(4, "41 80", true);
   put(5, "09 F0");
   put(6, "06 01");
-  put(7, "68 CC", true);  // this packet has a marker, but no picture yet
+  put(7, "68 CC", true);  // the packet is marked as the end of a frame, but contains only a parameter set
   put(8, "65 80", true);
   put(9, "09 F0");
   put(10, "41 80", true);
@@ -147,7 +150,7 @@ TEST_F(Ring, BeginsWithAWholeKeyFrameWhateverStandsInFrontOfIt) {
 
 TEST_F(Ring, PacketsThatHoldNothingLeaveNoGap) {
   put(1, "7C 85 80");
-  put(2, "1E 01");  // a unit of an undefined kind
+  put(2, "1E 01");  // a unit of an undefined kind, which is ignored
   Bytes padding = rtp(3, "00 00 03");
   padding[0] |= 0x20;
   RtpPacketBuf* const buffer = pool_.Pop();
@@ -155,7 +158,7 @@ TEST_F(Ring, PacketsThatHoldNothingLeaveNoGap) {
   ring_.Put(buffer, now_);
   put(4, "7C 45", true);
   put(6, "7C 41 02", true);
-  put(5, "7C 81 01");  // completes its frame without another packet
+  put(5, "7C 81 01");  // this packet completes its frame, which doesn't have to wait for another one
   const auto frames = listener_->frames();
   ASSERT_EQ(frames.size(), 2u);
   EXPECT_EQ(frames[0].bytes, from_hex("00000001 65 80"));
@@ -165,14 +168,14 @@ TEST_F(Ring, PacketsThatHoldNothingLeaveNoGap) {
 TEST_F(Ring, GoesOnWithTheNextKeyFrameAfterAGap) {
   put_frames(0, 10);
   put_frames(11, 522);
-  EXPECT_EQ(delivered(), 10u);  // the missing packet may still come
+  EXPECT_EQ(delivered(), 10u);  // the ring still waits for the missing packet
   put_frames(522, 523);
   EXPECT_EQ(delivered(), 10u + 423);
   EXPECT_EQ(listener_->frames()[10].bytes.back(), 100);
-  put_frames(400, 401);    // a late packet
-  put_frames(1200, 1201);  // the ring moves up to this packet, and waits for the packets before it
+  put_frames(400, 401);    // this packet comes too late and is ignored
+  put_frames(1200, 1201);  // packet 1200 isn't delivered yet, since the ring waits for the packets before it
   EXPECT_EQ(delivered(), 433u);
-  put_frames(30'000, 30'002);  // the sender has started a new count
+  put_frames(30'000, 30'002);  // the numbers jump, so the sender has started to count anew
   put_frames(20'000, 20'002);
   EXPECT_EQ(delivered(), 437u);
   EXPECT_EQ(ring_.held(), 0u);
@@ -185,7 +188,7 @@ TEST_F(Ring, WaitsForAMissingPacketNoLongerThanATenthOfASecond) {
   put_frames(12, 13);
   put_frames(10, 11);  // this packet comes just in time
   EXPECT_EQ(delivered(), 13u);
-  put_frames(14, 20);  // two packets are missing
+  put_frames(14, 20);  // packets 13 and 20 are missing
   put_frames(21, 100);
   now_ += 100;
   put_frames(100, 101);
@@ -196,7 +199,8 @@ TEST_F(Ring, WaitsForAMissingPacketNoLongerThanATenthOfASecond) {
 }
 
 TEST_F(Ring, DropsAFrameThatNeverEnds) {
-  for (int n = 0; n < 20'000; ++n) put(n, kSps);  // the pool has far fewer buffers
+  // The frame never ends, and has far more packets than the pool has buffers.
+  for (int n = 0; n < 20'000; ++n) put(n, kSps);
   put_frames(20'000, 20'002);
   EXPECT_EQ(delivered(), 2u);
 }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t kLongestValue = 255;
 
-// Returns the value of a parameter in a list such as name=value, name="value".
+// Returns the value of a parameter from a list such as name=value, name="value".
 std::optional<std::string_view> parameter(std::string_view list, std::string_view name) {
   while (!list.empty()) {
     const std::string_view key = platform::trim(take_until(list, "="));

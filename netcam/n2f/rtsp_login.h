@@ -1,4 +1,4 @@
-// The login of a session: Basic, or Digest without qop (RFC 2617).
+// The login of an RTSP session: Basic, or Digest without qop (RFC 2617).
 #pragma once
 #include <string>
 #include <string_view>
@@ -9,11 +9,13 @@ namespace quorlan {
 class RtspLogin {
  public:
   RtspLogin(std::string user, std::string password) : user_(std::move(user)), password_(std::move(password)) {}
-  // Takes the first challenge from the head of a 401 reply that this class can answer. Returns false if there is none.
+  // Reads how the server wants the login, from the head of its 401 reply. Takes the first way that this class knows,
+  // and returns false if there is none.
   bool InitAuthorization(std::string_view head);
-  // Returns the line with the login for a request, or an empty text as long as the server has not asked for a login.
+  // Returns the line with the login for a request. Returns an empty text as long as the server hasn't asked for a
+  // login.
   std::string CalcAuthorization(const std::string& method, const std::string& uri) const;
-  const char* scheme() const;  // returns an empty text if there is none
+  const char* scheme() const;  // returns "Basic" or "Digest", or an empty text if no login is needed
 
  private:
   enum class Scheme { None, Basic, Digest } scheme_ = Scheme::None;

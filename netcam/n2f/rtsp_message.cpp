@@ -15,7 +15,7 @@ using Kind = StreamItem::Kind;
 constexpr size_t kLongestHead = 4096, kLongestBody = 4000;
 static_assert(kLongestHead + kLongestBody < StreamBuffer::kSize);
 
-// Reads a packet between the messages: "$", a channel, a length and the data.
+// Reads a packet that comes between the messages: "$", the number of a channel, a length and the data.
 StreamItem interleaved_packet(std::span<const uint8_t> stream, const RtspPeer& from) {
   platform::ByteReader in(stream, true);
   in.u8();
@@ -27,7 +27,8 @@ StreamItem interleaved_packet(std::span<const uint8_t> stream, const RtspPeer& f
   }
   const auto packet = in.bytes(length);
   if (!in.ok()) return {};
-  if (channel != 0 && channel != 2) return {Kind::Skipped, in.position()};  // the packet belongs to RTCP
+  // The packet is an RTCP report, which isn't needed.
+  if (channel != 0 && channel != 2) return {Kind::Skipped, in.position()};
   if (length > kLongestPacket) {
     USYS_LOG("CRtspSock::RecvTcpPacket, buffer too small, peer=%s:%hu", from.address.c_str(), from.port);
     return {Kind::Broken};
@@ -35,7 +36,7 @@ StreamItem interleaved_packet(std::span<const uint8_t> stream, const RtspPeer& f
   return {Kind::Packet, in.position(), {}, packet};
 }
 
-// Returns the length of a message's head, with the empty line that ends it, or 0 if that line hasn't come yet.
+// Returns the length of a message's head, including the empty line at its end. Returns 0 if that line hasn't come yet.
 size_t head_length(std::string_view text) {
   for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 1)) {
     if (text.substr(at + 1).starts_with('\n')) return at + 2;
@@ -53,7 +54,7 @@ StreamItem message(std::span<const uint8_t> stream, const RtspPeer& from) {
     return {Kind::Broken};
   }
   const std::string_view told = rtsp_header(as_text(head), "Content-Length");
-  const int64_t length = told.empty() ? 0 : platform::parse_integer(told).value_or(-1);  // ParseContentLength
+  const int64_t length = told.empty() ? 0 : platform::parse_integer(told).value_or(-1);
   if (length < 0) {
     USYS_LOG("CRtspSock::RecvTcpPacket, ParseContentLength failed, peer=%s:%hu", from.address.c_str(), from.port);
     return {Kind::Broken};
@@ -93,7 +94,7 @@ StreamItem next_rtsp_item(std::span<const uint8_t> stream, const RtspPeer& from)
   if (stream.empty()) return {};
   const uint8_t first = stream[0];
   if (first == '$') return interleaved_packet(stream, from);
-  // Some servers send these bytes after a body and don't count them.
+  // Some servers send these bytes after a body, though its length doesn't include them.
   if (first == '\r' || first == '\n' || first == 0) return {Kind::Skipped, 1};
   if ((first >= '0' && first <= '9') || ((first | 32) >= 'a' && (first | 32) <= 'z')) return message(stream, from);
   USYS_LOG("CRtspSock::RecvTcpPacket, bad header, peer=%s:%hu", from.address.c_str(), from.port);

@@ -14,7 +14,8 @@ namespace {
 constexpr int kOk = 200, kUnauthorized = 401;
 constexpr uint32_t kChecksToPlay = 2;
 constexpr size_t kLongestSession = 511;
-constexpr int64_t kUsualTimeout = 60;  // in seconds; two checks
+// Seconds after which a session ends if the server names no time-out; the time of two checks.
+constexpr int64_t kUsualTimeout = 60;
 
 // Returns the time-out from the text after a session's id, such as ";timeout=20".
 int64_t session_timeout(std::string_view parameters) {
@@ -74,10 +75,10 @@ CBaseSocket::Got CRtspSock::Recv(RtpPacketBuf& buffer) {
   return Got::Closed;
 }
 
-// Handles a reply. Only one request is waiting at a time, so the state shows to which request the reply belongs.
+// Handles a reply. Only one request is waiting for its reply at a time, so the state shows which request that is.
 bool CRtspSock::ParseAck(std::string_view head, std::string_view body) {
   const int status = rtsp_status(head);
-  if (status < kOk) return true;  // a request of the server's own, or a message that it is still working
+  if (status < kOk) return true;  // the server has sent a request, or says that it is still working
   switch (state_) {
     case State::Options:
       return SendDescribeCmd(State::Describe);
@@ -160,7 +161,8 @@ bool CRtspSock::CheckAlive() {
     return false;
   }
   send_in_session("GET_PARAMETER");
-  return !interleaved() || CBaseSocket::CheckAlive();  // an RTP channel has a check of its own
+  // A session with an RTP channel doesn't check for data, since that channel does.
+  return !interleaved() || CBaseSocket::CheckAlive();
 }
 
 }  // namespace quorlan

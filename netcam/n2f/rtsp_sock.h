@@ -1,7 +1,7 @@
-// An RTSP session: OPTIONS, DESCRIBE (again with a login, if the server asks for one), SETUP and PLAY, then
-// GET_PARAMETER at each check (and between checks, if the server has a short time-out) and TEARDOWN at its end. If any
-// step fails, the session is closed. Its video comes on a UDP channel, which the session requests from its thread, or
-// between the replies.
+// An RTSP session. It sends OPTIONS, DESCRIBE (again with a login, if the server asks for one), SETUP and PLAY. Then it
+// sends GET_PARAMETER at each check (and between checks, if the server has a short time-out), and TEARDOWN at its end.
+// If any step fails, the session is closed. The video comes through a UDP channel, which the session requests from its
+// thread, or between the replies of the server.
 #pragma once
 #include <functional>
 #include <string>
@@ -15,7 +15,7 @@ namespace quorlan {
 
 class CRtspSock final : public CBaseSocket {
  public:
-  // Opens the RTP channel of a session and returns its port, or 0 after a failure.
+  // Opens a channel for the session's RTP packets and returns its port, or 0 after a failure.
   using OpenRtpChannel = std::function<uint16_t(const CBaseSocket& session)>;
 
   CRtspSock(const CAddChMsg& request, CPtrQue& pool, OpenRtpChannel open_rtp_channel);
@@ -25,7 +25,7 @@ class CRtspSock final : public CBaseSocket {
   std::optional<uint64_t> do_what_is_due() override;
 
  private:
-  // The last request that was sent.
+  // Shows which request was sent last.
   enum class State { Connecting, Options, Describe, DescribeWithLogin, Setup, Play, Playing };
 
   bool interleaved() const { return request_.protocol == Protocol::Tcp; }
@@ -43,7 +43,9 @@ class CRtspSock final : public CBaseSocket {
   RtspLogin login_;
   State state_ = State::Connecting;
   uint32_t sequence_ = 0, checks_before_play_ = 0;
-  uint64_t renew_every_ = 0, renew_at_ = 0;  // in ms; 0 if the checks are frequent enough for the session's time-out
+  // The milliseconds between two requests that keep the session alive, and the time of the next one. Both are 0 if the
+  // checks are frequent enough.
+  uint64_t renew_every_ = 0, renew_at_ = 0;
   std::string session_, session_control_;
   StreamBuffer stream_;
 };

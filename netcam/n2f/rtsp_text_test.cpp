@@ -96,7 +96,8 @@ TEST(Sdp, ParameterSets) {
   EXPECT_THAT(h264.sets.pps.bytes(), ::testing::ElementsAre(0, 0, 0, 1, 0x68, 0xBB));
   const RtpFormat h265 = read("H265", "sprop-vps=QAGq; sprop-sps=QgGqqg==; sprop-pps=RAGq");
   EXPECT_TRUE(h265.sets.complete() && h265.sets.vps.bytes().size() == 7);
-  EXPECT_FALSE(read("H264", "sprop-parameter-sets=Z0LA" + std::string(336, 'A') + ",aLs=").sets.complete());  // 255
+  // The parameter set has 255 bytes, which is too long.
+  EXPECT_FALSE(read("H264", "sprop-parameter-sets=Z0LA" + std::string(336, 'A') + ",aLs=").sets.complete());
 }
 
 TEST(RtspLogin, AnswersTheFirstChallengeThatItKnows) {

@@ -1,4 +1,4 @@
-// The received bytes of a TCP connection that have not been handled yet.
+// The bytes that have come through a TCP connection and haven't been handled yet.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -8,21 +8,22 @@
 
 namespace quorlan {
 
-// The item at the front of the buffer.
+// What stands at the front of the buffer: a message, a packet, or bytes to skip.
 struct StreamItem {
   enum class Kind { Incomplete, Broken, Skipped, Packet, Message } kind = Kind::Incomplete;
   size_t length = 0;                    // length of the whole item
-  std::span<const uint8_t> head, body;  // a packet has only a body
+  std::span<const uint8_t> head, body;  // a packet has only a body, and no head
 };
 
 class StreamBuffer {
  public:
-  static constexpr size_t kSize = 16384;  // larger than any item
+  static constexpr size_t kSize = 16384;  // size of the buffer, which is larger than any item
 
   std::span<const uint8_t> bytes() const { return {bytes_.data() + begin_, end_ - begin_}; }
-  void consume(size_t length) { begin_ += length; }  // the bytes stay valid until room() is called
+  // Removes bytes from the front; they stay valid until room() is called.
+  void consume(size_t length) { begin_ += length; }
 
-  // Returns the space for further bytes; add() must then be called with the number of bytes that came.
+  // Returns the space for further bytes. Call add() afterwards with the number of bytes that came.
   std::span<uint8_t> room() {
     memmove(bytes_.data(), bytes_.data() + begin_, end_ - begin_);
     end_ -= std::exchange(begin_, 0);

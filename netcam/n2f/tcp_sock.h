@@ -1,5 +1,5 @@
-// A plain channel over TCP. With AddrMode::Give it connects and announces itself; otherwise it listens for one peer,
-// whose first frame must announce it.
+// The socket of a plain channel over TCP. With AddrMode::Give it connects to the peer and announces itself. Otherwise
+// it listens for one peer, whose first frame must announce that peer.
 #pragma once
 #include "netcam/n2f/base_sock.h"
 

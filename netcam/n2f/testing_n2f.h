@@ -1,4 +1,4 @@
-// For tests: the stack with clients that record everything.
+// For tests: the RTSP stack with clients that record all frames and events.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ namespace quorlan::testing {
 
 using Bytes = std::vector<uint8_t>;
 
-// Converts a text such as "80 7A", with or without blanks.
+// Converts hexadecimal text such as "80 7A" to bytes. The text may contain blanks.
 inline Bytes from_hex(std::string text) {
   std::erase(text, ' ');
   Bytes bytes;
@@ -26,7 +26,7 @@ inline Bytes from_hex(std::string text) {
   return bytes;
 }
 
-// Returns a packet of payload type 96.
+// Returns an RTP packet of payload type 96.
 inline Bytes rtp(int sequence, const std::string& payload, bool marker = false) {
   Bytes packet = from_hex("80 60 0000 00000E10 01020304" + payload);
   packet[1] |= marker ? 0x80 : 0;
@@ -34,7 +34,8 @@ inline Bytes rtp(int sequence, const std::string& payload, bool marker = false) 
   packet[3] = static_cast<uint8_t>(sequence);
   return packet;
 }
-inline const std::string kSps = "67 42C01EDA0280F6C044000003000400000300CA3C58BA80";  // 640 x 480
+// An SPS for pictures of 640 x 480.
+inline const std::string kSps = "67 42C01EDA0280F6C044000003000400000300CA3C58BA80";
 
 class Listener : public ChannelClient {
  public:
@@ -57,7 +58,7 @@ class Listener : public ChannelClient {
     events_.emplace_back(event, data);
   }
 
-  // Returns the channel's id.
+  // Adds a channel with this client, and returns its id.
   uint32_t add(ChannelParams params) {
     params.client = this;
     return id = CChannelMgr::AddChannel(params);
@@ -90,13 +91,13 @@ class Listener : public ChannelClient {
   std::vector<std::pair<ChannelEvent, ChannelEventData>> events_ GUARDED_BY(lock_);
 };
 
-// Runs the stack for the length of a test.
+// Starts the stack, and stops it at the end of the test.
 struct Stack {
   Stack() { CChannelMgr::Startup(); }
   ~Stack() { CChannelMgr::Shutdown(); }
 };
 
-// Runs the check at once that otherwise happens every 30 s.
+// Checks the channels at once, which otherwise happens every 30 s.
 inline void check_channels() {
   for (int tick = 0; tick < 3; ++tick) CChannelMgr::OnTimer();
 }

@@ -1,4 +1,4 @@
-// A channel of datagrams: a plain channel, or the channel that receives a session's RTP.
+// The socket of a plain channel over UDP, or of the channel for the RTP packets of an RTSP session.
 #pragma once
 #include "netcam/n2f/base_sock.h"
 
@@ -15,7 +15,7 @@ class CUdpSock final : public CBaseSocket {
   bool ConnectTo(CSocketAddrInfo peer);
   Got RecvFirst(std::span<const uint8_t> packet, const CSocketAddrInfo& source, RtpPacketBuf& buffer);
   void SendRtcp();
-  bool DrainRtcp();  // returns whether anything had come
+  bool DrainRtcp();  // reads the RTCP reports that have come; returns whether there was any
 
   CSocketAddrInfo peer_;
 };

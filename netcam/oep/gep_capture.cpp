@@ -10,10 +10,10 @@
 namespace quorlan {
 namespace {
 constexpr uint16_t kStillPort = 555;
-constexpr uint32_t kPatience = 30000;  // in ms, from the request to the answer
+constexpr uint32_t kPatience = 30000;  // milliseconds after which an unanswered request fails
 }  // namespace
 
-// A connection, which makes a single request.
+// A connection to a camera for a single request.
 class cap_transceiver : public usys_transceiver_tcp {
  public:
   cap_transceiver(usys_smartptr<usys_reactor> reactor, usys_smartptr<still_captures> owner,
@@ -42,7 +42,7 @@ class cap_transceiver : public usys_transceiver_tcp {
   bool handle_input(std::span<const uint8_t> frame) override {
     const auto header = unpack_gep_header(frame);
     if (!header) return false;
-    // This is the answer to another request.
+    // Ignores the answer to another request.
     if (header->id != kCaptureResponse || header->sequence != kSequence) return true;
     const auto response = unpack_capture_response(frame);
     if (!response) {
@@ -78,7 +78,7 @@ class cap_transceiver : public usys_transceiver_tcp {
   }
 
   const usys_smartptr<still_captures> owner_;
-  QUORLAN_CAPTURE_CALLBACK done_;  // null after the callback was called
+  QUORLAN_CAPTURE_CALLBACK done_;  // the caller's callback; null once it was called
   void* const ctx_;
   usys_timer_ref timer_;
 };

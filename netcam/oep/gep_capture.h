@@ -1,4 +1,5 @@
-// Requests still images. Each request has its own connection and calls its callback exactly once, whatever happens.
+// Requests still images from cameras. Each request has its own connection and calls its callback exactly once, whatever
+// happens.
 #pragma once
 #include <string>
 #include <vector>
@@ -10,21 +11,23 @@ namespace quorlan {
 
 class cap_transceiver;
 
-// The requests for still images of one stream that wait for an answer.
+// The requests of one stream for still images that are still waiting for an answer.
 class still_captures : public usys_smartptr_mtbase {
  public:
   still_captures();
   ~still_captures() override;
-  // Both functions may be called from any thread. `address` is the camera's, such as "192.168.1.20". `done` is called
-  // on the reactor's thread, or on another one if the library stops at this moment. It may be called after stop() has
+  // Any thread may call both functions. `address` is the camera's, such as "192.168.1.20". `done` is called on the
+  // reactor's thread, or on another thread if the library stops at this moment. This call may come after stop() has
   // returned.
   void capture(usys_smartptr<usys_reactor> reactor, const std::string& address, QUORLAN_CAPTURE_CALLBACK done,
                void* ctx);
-  void stop(const usys_smartptr<usys_reactor>& reactor);  // waiting requests get -1 at once
+  // Ends all waiting requests at once: their callbacks get the result -1.
+  void stop(const usys_smartptr<usys_reactor>& reactor);
 
  private:
   friend class cap_transceiver;
-  std::vector<usys_smartptr<cap_transceiver>> open_;  // used only on the reactor's thread
+  // Connections of the waiting requests; used only on the reactor's thread.
+  std::vector<usys_smartptr<cap_transceiver>> open_;
 };
 
 }  // namespace quorlan

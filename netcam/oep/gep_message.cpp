@@ -8,13 +8,14 @@ namespace quorlan {
 namespace {
 
 using Compress = gep_header::Compress;
-constexpr uint16_t kMagic = 0x4745, kOtherMagic = 0x5652;  // cameras answer with either number
-constexpr uint16_t kVersion = 3;                           // version of the messages that the library sends
+// The first two bytes of a message; in their answers, cameras use either number.
+constexpr uint16_t kMagic = 0x4745, kOtherMagic = 0x5652;
+constexpr uint16_t kVersion = 3;  // version of the messages that the library sends
 constexpr uint16_t IE_RESULT = 16, IE_Capture = 64, kElementImage = 65;
 constexpr size_t kHeader = 76, kNames = 48;
-constexpr uint32_t kUnpackedLimit = 0x2000000;  // includes the header
+constexpr uint32_t kUnpackedLimit = 0x2000000;  // the most bytes of an unpacked message, including its header
 
-// Reads the length of an element, which has 32 bits in version 3 and 16 bits in the others.
+// Reads the length of an element. This length has 32 bits in version 3, and 16 bits in all other versions.
 uint32_t element_length(platform::ByteReader& in, uint16_t version) {
   return version == 3 ? in.u32() : in.u16();
 }
@@ -34,7 +35,7 @@ bool read_result(platform::ByteReader& in, uint16_t version, int32_t& result) {
   const uint16_t tag = in.u16();
   const uint32_t length = element_length(in, version);
   result = in.i32();
-  // The length counts either only the value or the whole element.
+  // Some cameras count only the value in the element's length, and others the whole element.
   return in.ok() && tag == IE_RESULT && (length == 4 || length == (version == 3 ? 10 : 8));
 }
 
@@ -71,7 +72,7 @@ std::vector<uint8_t> pack_capture_request(uint32_t sequence, uint32_t session) {
     out.u16(value);
   out.u32(sequence);
   out.u32(session);
-  for (size_t i = 0; i < kNames; ++i) out.u8('0');  // domain and id of both sides have no names
+  for (size_t i = 0; i < kNames; ++i) out.u8('0');  // the names of the sender and the receiver aren't used
   out.u32(7);
   out.u32(0);
   out.u16(IE_Capture);
@@ -97,7 +98,7 @@ std::optional<CaptureResponse> unpack_capture_response(std::span<const uint8_t> 
   platform::ByteReader in(body, true);
   if (!read_result(in, header->version, response.result)) return {};
   if (in.left() < 4 || in.u16() != kElementImage) return response;
-  element_length(in, header->version);  // the image itself contains its size
+  element_length(in, header->version);  // skips this length, since the length of the image follows below
   response.width = in.u32();
   response.height = in.u32();
   response.fourcc = in.u32();

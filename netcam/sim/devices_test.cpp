@@ -22,14 +22,14 @@ using ::testing::ElementsAre;
 
 std::atomic<int> g_changes = 0;
 
-// Runs the library for the length of a test.
+// Starts the library, and stops it at the end of the test.
 struct Library {
   Library() {
     g_changes = 0;
     network_start([](void*) { ++g_changes; }, nullptr);
   }
   ~Library() { network_stop(); }
-  static std::vector<std::string> listed() {  // returns texts with serial number and state
+  static std::vector<std::string> listed() {  // returns a text for each listed camera: its serial number and its state
     std::vector<std::string> all;
     for (const QuorlanInst& inst : device_table()->list()) {
       all.push_back(platform::to_utf8(platform::until_zero({inst.serial, 64})) + ' ' + std::to_string(inst.state));
@@ -61,10 +61,10 @@ class Heard : public cmdlistener {
 
 TEST(Devices, ParametersTravelBothWays) {
   netsim::Camera camera(1);
-  for (int round = 0; round < 2; ++round) {  // the library can be started again
+  for (int round = 0; round < 2; ++round) {  // the second round starts the library again
     const Library library;
     ASSERT_TRUE(eventually([] { return Library::lists({"qzSIM1 1"}); }));
-    EXPECT_EQ(g_changes, 2);  // the camera has appeared, and has become ready
+    EXPECT_EQ(g_changes, 2);  // the list has changed twice: the camera has appeared, and then become ready
     const auto table = device_table();
     const auto heard = make_counted<Heard>();
     table->join("qzSIM1", heard);
@@ -75,9 +75,9 @@ TEST(Devices, ParametersTravelBothWays) {
     camera.set_para(QUORLAN_PARA_HUE, 7 + round);
     EXPECT_TRUE(eventually([&] { return heard->was_told(QUORLAN_PARA_HUE, 7 + round); }));
     EXPECT_EQ(table->get_para("qzSIM1", QUORLAN_PARA_HUE), 7 + round);
-    EXPECT_EQ(heard->take().size(), 2u);  // each parameter is reported once
+    EXPECT_EQ(heard->take().size(), 2u);  // each change of a parameter is reported once
 
-    // Parameters that the camera lacks are ignored, and no id reaches beyond the table.
+    // Sets parameters that the camera lacks, and ids that don't exist. All of them are ignored.
     for (const int id : {16, 0, 23, 255, -1, 1 << 20}) EXPECT_TRUE(table->put_para("qzSIM1", id, 5));
     EXPECT_EQ(table->get_para("qzSIM1", -2), -1);
     EXPECT_FALSE(table->put_para("qzOTHER", QUORLAN_PARA_HUE, 5));
@@ -105,8 +105,9 @@ TEST(Devices, FallSilentAndComeBack) {
   const int before = g_changes;
   camera.silent_control = without_parameters.silent_control = true;
   EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 2", "qzSIM1 2"}); }));
-  EXPECT_GE(g_changes, before + 2);  // the last change of their arrival may have been reported late
-  // Video counts as a sign of life, but doesn't make a camera reachable.
+  // There may be a further change, since the last one of the cameras' arrival may have been reported late.
+  EXPECT_GE(g_changes, before + 2);
+  // A video packet shows that the camera is alive, but doesn't make it reachable again.
   device_table()->heard("qzSIM1");
   camera.silent_control = without_parameters.silent_control = false;
   EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
@@ -118,7 +119,8 @@ TEST(Devices, FallSilentAndComeBack) {
   camera.set_para(QUORLAN_PARA_GAMMA, 55);
   camera.silent_control = camera.silent_discovery = false;
   EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
-  EXPECT_TRUE(heard->was_told(QUORLAN_PARA_GAMMA, 55));  // a stream that stayed open is told about the new value
+  // A listener that stayed is told about the value that has changed meanwhile.
+  EXPECT_TRUE(heard->was_told(QUORLAN_PARA_GAMMA, 55));
   device_table()->leave(heard.get());
 }
 
@@ -166,7 +168,8 @@ TEST(Devices, AppearOnceTheMachineHasAddresses) {
   netsim::Camera camera(1);
   {
     const Library library;
-    // This runs on the reactor's thread, after its first look at the addresses; each address then asks its own network.
+    // This task runs after the reactor's thread has read the addresses for the first time. The machine then gets a
+    // second address, and each address must ask its own network.
     platform::Event looked{false};
     network_reactor()->post_task([&] {
       setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1,127.0.1.1", 1);
@@ -181,7 +184,8 @@ TEST(Devices, AppearOnceTheMachineHasAddresses) {
 }
 
 TEST(Devices, SpeakForThemselvesOnly) {
-  // A host answers find requests first for another address, and then for its own.
+  // A host on the network answers the library's requests twice: first with the address of another host, which must be
+  // ignored, and then with its own.
   const int ear = netsim::open_port(SOCK_DGRAM, "0.0.0.0", kDiscoveryPort);
   const int mouth = netsim::open_port(SOCK_DGRAM, "127.0.0.7", 0);
   platform::Event stop{true};
@@ -229,7 +233,7 @@ TEST(FindResponse, VersionsAndLists) {
   Device d = device(netsim::find_response(full, "127.0.0.2", id));
   EXPECT_THAT(absent(d), ElementsAre(16));
   EXPECT_EQ(d.inst.para[QUORLAN_PARA_TEMP].max, 15000);
-  EXPECT_EQ(std::u16string(d.inst.serial), std::u16string(63, 'q'));  // the name was cut
+  EXPECT_EQ(std::u16string(d.inst.serial), std::u16string(63, 'q'));  // the serial number was cut to 63 characters
   EXPECT_TRUE(d.inst.para[0].absent && d.inst.para[23].absent);
   EXPECT_EQ(std::pair(d.still.width[0], d.still.height[0]), std::pair(640u, 480u));
 
@@ -246,11 +250,11 @@ TEST(FindResponse, VersionsAndLists) {
   d = device(first);
   EXPECT_THAT(absent(d), ElementsAre(16, 17, 18, 19, 20, 21, 22));
   EXPECT_EQ(d.still.count, 0u);
-  first.resize(first.size() + 32);  // some cameras of this version have two more parameters
+  first.resize(first.size() + 32);  // some cameras of version 1 have two more parameters
   EXPECT_THAT(absent(device(first)), ElementsAre(16, 19, 20, 21, 22));
 
   auto wrong = netsim::find_response(full, "127.0.0.2", id);
-  wrong[8] ^= 1;  // changes the token
+  wrong[8] ^= 1;  // changes the proof that the camera has seen the request
   EXPECT_FALSE(unpack_find_response(wrong, id));
 }
 

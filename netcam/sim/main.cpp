@@ -1,5 +1,5 @@
-// netcam-sim [COUNT [WIDTH HEIGHT]] runs simulated network cameras on loopback until the program is ended. The cameras
-// are of five kinds in turn, and show the scene that sim::Setting chooses.
+// netcam-sim [COUNT [WIDTH HEIGHT]] runs simulated network cameras on loopback until the program is ended. There are
+// five kinds of cameras, which are used in turn. All of them show the scene that sim::Setting chooses.
 extern "C" {
 #include <libavutil/log.h>
 }

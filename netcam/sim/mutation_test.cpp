@@ -1,4 +1,5 @@
-// Gives the parsers of all network data shortened and randomly changed input. The sanitizers find the faults.
+// Gives shortened and randomly changed data to the parsers of everything that comes from the network. The sanitizers
+// find the faults.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -23,7 +24,7 @@ namespace {
 using testing::from_hex;
 using testing::kSps;
 
-// Returns a parser for everything up to the packet that the decoder gets.
+// Returns a parser that does all that happens to an RTP packet until the decoder gets it.
 auto rtp_parser(uint32_t codec) {
   return [codec, buffer = std::make_shared<RtpPacketBuf>()](std::span<const uint8_t> data) {
     RtpFormat format;
@@ -37,7 +38,8 @@ auto rtp_parser(uint32_t codec) {
   };
 }
 
-// Returns a parser that passes each item on to the parser for its kind.
+// Returns a parser for a stream. It uses `next` to find each message or packet, and gives that to the parser for its
+// kind.
 auto stream_parser(const std::function<StreamItem(std::span<const uint8_t>)>& next) {
   return [next](std::span<const uint8_t> data) {
     for (StreamItem item; (item = next(data)).length; data = data.subspan(item.length)) {
@@ -105,7 +107,7 @@ TEST(Parsers, SurviveDamagedMessages) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     for (size_t length = 0; length <= c.valid.size(); ++length) {
-      // The block has exactly this size, so that the sanitizer notices one byte too many.
+      // The vector has exactly the size of the data, so that the sanitizer notices if a parser reads one byte too many.
       c.parse(std::vector<uint8_t>(c.valid.begin(), c.valid.begin() + static_cast<ptrdiff_t>(length)));
     }
     for (int i = 0; i < 2000; ++i) {

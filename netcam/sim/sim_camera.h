@@ -1,7 +1,7 @@
-// A network camera on loopback, for tests and demonstrations: discovery, parameters, still images, video by RTSP and
-// HTTP. It has its own code for all protocols, since a fault in shared code would be on both sides and stay hidden.
-// Camera n has the address 127.0.0.(n + 1) and uses the protocols' fixed ports there: run it in a network of its own
-// ("unshare -rn"), and the library with QUORLAN_LOCAL_IPV4=127.0.0.1.
+// A simulated network camera on loopback, for tests and demonstrations. It has discovery, parameters, still images, and
+// video by RTSP and HTTP. The camera has its own code for all protocols, since a fault in shared code would be on both
+// sides and stay hidden. Camera n has the address 127.0.0.(n + 1) and uses the protocols' fixed ports there: run it in
+// a network of its own ("unshare -rn"), and the library with QUORLAN_LOCAL_IPV4=127.0.0.1.
 #pragma once
 #include <netinet/in.h>
 
@@ -23,7 +23,7 @@
 
 namespace netsim {
 
-// Threads that all end when one event is set.
+// A group of threads that all end when one event is set.
 class Services {
  public:
   ~Services() { stop(); }
@@ -47,41 +47,43 @@ struct Range {
 };
 
 struct CameraOptions {
-  std::string serial;  // if empty, "qzSIM" and the number
+  std::string serial;  // serial number; if empty, the camera uses "qzSIM" and its number
   std::string texts[3] = {"Simulated camera", "1.0", "SIM-1"};
   int8_t version = 3;
-  uint32_t flags = 0x48;  // still images, white-balance gains
+  uint32_t flags = 0x48;  // bits of QUORLAN_FLAG_...: the camera takes still images, and its white balance has gains
   std::vector<std::pair<uint16_t, uint16_t>> video = {{320, 240}}, still = {{640, 480}};
-  // The scene that the camera shows, changed by its parameters; without a scene it plays the numbered clip.
+  // The scene that the camera shows, as its parameters change it. Without a scene the camera plays a clip with numbered
+  // pictures.
   std::optional<sim::Setting> scene;
-  std::array<Range, 23> ranges = default_ranges();  // the index is the parameter's id
+  std::array<Range, 23> ranges = default_ranges();  // ranges of the parameters; the index is the parameter's id
   struct Network {
     bool dhcp = false;
     std::string mask = "255.0.0.0", gateway;
   } network;
-  std::string stream;  // the URL that the camera announces; if empty, its RTSP video
+  std::string stream;  // URL that the camera announces for its video; if empty, that of its RTSP video
   enum class Login { None, Basic, Digest } login = Login::None;
   std::string user = "admin", password = "1234";
-  bool parameter_sets_in_sdp = true;  // if false, the sets are in the stream, before each key frame
+  // Whether the session description contains the parameter sets; if not, they come in the video, before each key frame.
+  bool parameter_sets_in_sdp = true;
   RtpOptions rtp;
 
   static std::array<Range, 23> default_ranges();
 };
 
-// The answer to a request for a still image, which may be faulty.
+// The answer to a request for a still image. These fields can make it faulty.
 struct StillAnswer {
   bool silent = false;
   uint16_t magic = 0x4745;
   bool compressed = false;
-  uint32_t total = 0;           // the announced length of the unpacked message, or 0 for the true length
-  bool whole_lengths = false;   // whether an element's length includes its head
-  uint32_t wrong_sequence = 0;  // added to the correct sequence number
+  uint32_t total = 0;           // length that the answer announces for the unpacked message, or 0 for the true length
+  bool whole_lengths = false;   // whether the length of an element includes the element's tag and length
+  uint32_t wrong_sequence = 0;  // number that is added to the correct sequence number
   bool close_after = false;
   int sends = 1;  // the number of pieces in which the answer is sent
   int32_t result = 0;
   bool has_image = true;
-  uint32_t width = 640, height = 480, fourcc = 0x4745504A;  // "JPEG"
-  std::vector<uint8_t> data;                                // if empty, the camera sends a picture
+  uint32_t width = 640, height = 480, fourcc = 0x4745504A;  // the picture's size, and its format as text: "JPEG"
+  std::vector<uint8_t> data;  // bytes of the picture; if empty, the camera sends a usual one
 };
 
 // These functions make the datagrams and messages that a camera sends.
@@ -95,37 +97,43 @@ class Video;
 
 class Camera {
  public:
-  explicit Camera(int number, CameraOptions options = {});  // throws an exception if the ports are in use
+  // `number` is n in the description above; throws an exception if the ports are in use.
+  explicit Camera(int number, CameraOptions options = {});
   ~Camera();
 
   const std::string& serial() const { return options_.serial; }
   const std::string& address() const { return address_; }
-  bool has_still_port() const { return still_socket_ >= 0; }  // the port is below 1024, so not every user may open it
-  // Both without a login; the HTTP URL also works with "/plain" after it.
+  // Returns whether still images can be requested: their port is below 1024, so not every user may open it.
+  bool has_still_port() const { return still_socket_ >= 0; }
+  // Return the URLs of the camera's video, without a login. "/plain" may be added to the HTTP URL.
   std::string rtsp_url() const, http_url() const;
 
   int32_t para(int id);
-  void set_para(int id, int32_t value);  // as if changed at the camera, which then informs the library
-  CameraOptions::Network network();      // returns the settings that the camera was last given; it keeps its address
+  // Changes a parameter as if somebody did that at the camera, which then informs the library.
+  void set_para(int id, int32_t value);
+  // Returns the network settings that the camera was given last; it doesn't really change its address.
+  CameraOptions::Network network();
   void set_still(StillAnswer);
   int video_clients() const;
-  // Encodes the clips now. Otherwise the first client waits for that, on a busy machine longer than the library does.
+  // Encodes the clips now. Otherwise the first client has to wait for that. On a busy machine this takes longer than
+  // the library waits.
   void prepare_video();
-  LivePicture* live_picture() const { return live_.get(); }  // returns null if there is no scene
+  LivePicture* live_picture() const { return live_.get(); }  // returns null if the camera shows no scene
 
   // These faults may be set at any time.
   std::atomic<bool> silent_discovery = false, silent_control = false;
-  std::atomic<bool> silent_video = false;  // accepts connections, but neither answers nor sends
-  std::atomic<int> first_frame = 0;        // each client's video begins with this frame of its clip
-  std::atomic<int> first_after = 0;        // each client's video begins so many ms after it was asked for
-  std::atomic<int> udp_loss = 0;           // one RTP packet in this many is lost by UDP; 0 loses none
-  // If this isn't 0, the camera sends no video in the RTSP connection, and answers with this status when it is asked
-  // for that, or not at all.
+  std::atomic<bool> silent_video = false;  // the camera accepts connections for video, but neither answers nor sends
+  std::atomic<int> first_frame = 0;        // number of the frame with which the video begins for each client
+  std::atomic<int> first_after = 0;        // milliseconds from a client's request to the first frame
+  std::atomic<int> udp_loss = 0;           // by UDP, one RTP packet in so many is lost; 0 loses none
+  // If this isn't 0, the camera sends no video through the RTSP connection. When a client asks for that, the camera
+  // answers with this status, or not at all with kNoAnswer.
   std::atomic<int> refuse_connection = 0;
   static constexpr int kNoAnswer = -1;
-  std::atomic<int> drop_packet = -1, repeat_packet = -1;  // numbers of RTP packets, counted from 0 for each client
-  std::atomic<int> late_packet = -1;                      // this packet is sent after the next one
-  // From the next key frame on the video has this size.
+  // Numbers of packets that are lost or sent twice; the RTP packets are counted from 0 for each client.
+  std::atomic<int> drop_packet = -1, repeat_packet = -1;
+  std::atomic<int> late_packet = -1;  // number of a packet that is sent after the next one
+  // Changes the size of the video, beginning with the next key frame.
   void set_video_size(int width, int height);
 
  private:
@@ -136,12 +144,13 @@ class Camera {
   void send_still(int connection);
   void notify(int id, int32_t value) REQUIRES(lock_);
 
-  CameraOptions options_;  // `network` is guarded by the lock
+  CameraOptions options_;  // the lock guards `network` in these options
   const std::string address_;
   int discovery_socket_ = -1, answer_socket_ = -1, control_socket_ = -1, still_socket_ = -1;
   platform::Mutex lock_;
   std::array<int32_t, 23> values_ GUARDED_BY(lock_){};
-  std::vector<std::pair<uint32_t, uint16_t>> peers_ GUARDED_BY(lock_);  // the peers that have asked for parameters
+  // Addresses and ports of those who have asked for parameters.
+  std::vector<std::pair<uint32_t, uint16_t>> peers_ GUARDED_BY(lock_);
   uint32_t sequence_ GUARDED_BY(lock_) = 0;
   StillAnswer still_ GUARDED_BY(lock_);
   std::unique_ptr<LivePicture> live_;

@@ -11,11 +11,11 @@
 namespace netsim {
 
 sockaddr_in socket_address(const std::string& address, uint16_t port);
-// A stream socket listens; returns -1 and sets errno after a failure.
+// Opens a socket at this address and port; a stream socket listens there. After a failure returns -1 and sets errno.
 int open_port(int type, const std::string& address, uint16_t port);
 
 constexpr int kTimeout = -1, kStopped = -2;
-// Returns the index of a socket that can be read, or one of the two values above.
+// Waits until a socket can be read, and returns its index. Returns one of the two values above if none can.
 int wait_readable(std::span<const int> sockets, const platform::Event& stop, int64_t milliseconds);
 bool send_all(int fd, std::span<const uint8_t> data);
 

@@ -1,4 +1,4 @@
-// The picture of a simulated network camera, which changes with the camera's parameters.
+// The picture of a simulated network camera that shows a scene. The picture changes with the camera's parameters.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -12,11 +12,11 @@ namespace netsim {
 class LivePicture {
  public:
   LivePicture(Camera& camera, const CameraOptions& options);
-  // Returns rows from the top, with blue, green and red. The automatic modes take a step, and the camera's peers are
-  // informed. May be called from any thread.
+  // Returns the present picture, with rows from the top and the colours in the order blue, green, red. The automatic
+  // modes take a step, and the library is told about parameters that they change. Any thread may call this function.
   std::vector<uint8_t> take(int width, int height);
-  int64_t bits_per_second() const;                    // for video in which every frame is a key frame
-  std::vector<uint8_t> still(int width, int height);  // returns a JPEG
+  int64_t bits_per_second() const;  // returns the bit rate for video in which every frame is a key frame
+  std::vector<uint8_t> still(int width, int height);  // returns the present picture as JPEG
 
  private:
   sim::Controls controls() const;

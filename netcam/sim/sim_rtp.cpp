@@ -8,7 +8,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 constexpr size_t kPayload = 1400;
 
-// The SEI has one byte of filling.
+// Units that may come before a picture: a delimiter, and a supplemental unit with one byte of filling.
 constexpr uint8_t kDelimiter264[] = {0x09, 0xF0}, kSei264[] = {0x06, 0x03, 0x01, 0xFF, 0x80};
 constexpr uint8_t kDelimiter265[] = {0x46, 0x01, 0x50}, kSei265[] = {0x4E, 0x01, 0x03, 0x01, 0xFF, 0x80};
 
@@ -36,7 +36,7 @@ std::vector<Bytes> packetise(const RtpOptions& options, std::vector<std::span<co
   if (options.delimiters && options.h265) units.insert(units.begin(), {kDelimiter265, kSei265});
   if (options.delimiters && !options.h265) units.insert(units.begin(), {kDelimiter264, kSei264});
   std::vector<Bytes> payloads;
-  bool open = false;  // whether the last payload is an aggregate
+  bool open = false;  // whether further units can be added to the last payload
   for (const auto unit : units) {
     if (unit.size() + 4 > kPayload) {
       add_fragments(options.h265, unit, payloads);

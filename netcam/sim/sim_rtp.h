@@ -13,16 +13,17 @@ namespace netsim {
 
 struct RtpOptions {
   bool h265 = false;
-  bool delimiters = false;  // each frame begins with a delimiter and an SEI
-  bool aggregate = false;   // small units share a packet
-  bool sound = false;       // announces sound, too; over TCP the camera then sends its clock, which runs twice as fast
+  bool delimiters = false;  // whether each frame begins with a delimiter and a supplemental unit
+  bool aggregate = false;   // whether small units share a packet
+  // Whether the camera also announces sound; over TCP it then sends its clock, which runs twice as fast as the video's.
+  bool sound = false;
   uint16_t first_sequence = 0;
   int speed = 1;  // how many times faster the video is sent than its time stamps say
   std::function<void(quorlan::testing::VideoSpec&)> adjust_clip;
   std::function<void()> before_last_packet;  // called for each frame, on the sending thread
 };
 
-// Returns the payloads of one frame, whose units have no start codes.
+// Returns the payloads of a frame. `units` are the frame's units without start codes.
 std::vector<std::vector<uint8_t>> packetise(const RtpOptions& options, std::vector<std::span<const uint8_t>> units);
 
 }  // namespace netsim

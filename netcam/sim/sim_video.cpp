@@ -23,12 +23,12 @@ namespace netsim {
 namespace {
 
 constexpr int kRate = 25;
-// With this value, RTP's time stamps soon reach their end and start again at 0.
+// The time stamp of the first frame. It is so large that the time stamps soon reach their end and start again at 0.
 constexpr uint32_t kFirstTime = 0xFFFF0000;
-constexpr uint32_t kSource = 0x51534D31;  // the source's number, which each packet contains
+constexpr uint32_t kSource = 0x51534D31;  // number of the sender, which each RTP packet contains
 
-// Returns the numbered picture with a rough strip below its middle, so that a key frame takes many packets, like that
-// of a real camera.
+// Returns the numbered picture with a strip of noise below its middle. So a key frame takes many packets, as that of a
+// real camera does.
 std::vector<uint8_t> paint(int width, int height, int number) {
   auto bgr = quorlan::testing::numbered_picture(width, height, number);
   uint32_t noise = 1;
@@ -69,7 +69,7 @@ std::string md5_text(const std::string& text) {
   return platform::hex(platform::md5(platform::as_bytes(text)));
 }
 
-// A request: method, URL, and the lines by their names in lower case.
+// A client's request: its method, its URL, and its lines by their names in lower case.
 struct Request {
   std::string method, url;
   std::map<std::string, std::string> lines;
@@ -79,7 +79,8 @@ struct Request {
   }
 };
 
-// Takes a whole request off the front of the received bytes. Packets that a client interleaves are skipped.
+// Removes a whole request from the front of the received bytes and returns it. Packets that the client sends between
+// its requests are skipped.
 std::optional<Request> take_request(std::string& received) {
   while (received.size() >= 4 && received[0] == '$') {
     const size_t length = 4u + static_cast<uint8_t>(received[2]) * 256u + static_cast<uint8_t>(received[3]);
@@ -109,7 +110,7 @@ std::optional<Request> take_request(std::string& received) {
   return request;
 }
 
-// Returns the value of name="value" or name=value.
+// Returns the value of a field in a text such as name="value" or name=value.
 std::string field(const std::string& text, const std::string& name) {
   size_t at = text.find(name + '=');
   if (at == std::string::npos) return {};
@@ -265,7 +266,7 @@ std::string RtspClient::set_up(const std::string& transport) {
          ";server_port=" + port_of(rtp_) + '-' + port_of(rtcp_);
 }
 
-// Sends a frame. Its last packet has the marker.
+// Sends a frame. Its last packet is marked as the end of the frame.
 bool RtspClient::send_frame() {
   if (!clip_ || clip_->frames[place_].key) {
     if (const auto newest = video_.clip(false); newest != clip_) {
@@ -293,16 +294,16 @@ bool RtspClient::send_frame() {
   return true;
 }
 
-// Sends a report with the camera's clock each second.
+// Sends a report with the camera's clock, which is done each second.
 bool RtspClient::tell_clock() {
   platform::ByteWriter out(true);
-  out.u32(0x24010000 | 28);  // "$", channel 1 and the length
+  out.u32(0x24010000 | 28);  // the sign "$", the number 1 of the channel, and the length
   out.u32(0x80C80006);       // version, type, and the length in words
   out.u32(kSource);
-  out.u32(0xE0000000 + 2 * frame_ / kRate);  // in seconds
+  out.u32(0xE0000000 + 2 * frame_ / kRate);  // the camera's clock in seconds, which runs twice as fast as it should
   out.u32(0);
   out.u32(kFirstTime + frame_ * (90000 / kRate));
-  out.u32(0);  // number of packets and bytes until now
+  out.u32(0);  // the numbers of packets and bytes that were sent aren't told
   out.u32(0);
   return transmit(out.data());
 }
@@ -312,7 +313,7 @@ bool RtspClient::send_packet(std::span<const uint8_t> payload, uint32_t time, bo
   if (video_.camera.silent_video || number == video_.camera.drop_packet) return true;
   platform::ByteWriter out(true);
   if (interleaved_) {
-    out.u16(0x2400);  // "$" and channel 0
+    out.u16(0x2400);  // the sign "$" and the number 0 of the channel
     out.u16(static_cast<uint16_t>(12 + payload.size()));
   }
   out.u8(0x80);
@@ -329,7 +330,7 @@ bool RtspClient::send_packet(std::span<const uint8_t> payload, uint32_t time, bo
   return transmit(out.data()) && (late_.empty() || transmit(std::exchange(late_, {})));
 }
 
-// Sends a packet. Errors of UDP don't matter, since the stream ends with the RTSP connection.
+// Sends a packet. Errors of UDP are ignored, since the stream ends with the RTSP connection anyway.
 bool RtspClient::transmit(std::span<const uint8_t> packet) {
   if (interleaved_) return video_.camera.refuse_connection || send_all(connection_, packet);
   const int loss = video_.camera.udp_loss;
@@ -341,7 +342,8 @@ void rtsp_client(Video& video, int connection) {
   RtspClient(video, connection).run();
 }
 
-// Sends JPEG pictures without end: as parts of one answer, or one after the other if the client asks for "plain".
+// Sends JPEG pictures without end. They are parts of one answer, or follow each other directly if the client asks for
+// "plain".
 void http_client(Video& video, int connection) {
   std::string received;
   std::optional<Request> request;
@@ -395,7 +397,7 @@ void Video::serve(int socket, void (*client)(Video&, int)) {
   while (wait_readable({&socket, 1}, services.stopped, -1) != kStopped) {
     const int connection = accept(socket, nullptr, nullptr);
     if (connection < 0) continue;
-    const timeval patience{1, 0};  // a client that reads nothing must not delay the end
+    const timeval patience{1, 0};  // a client that reads nothing must not hold up the end of the camera
     setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     services.start([this, client, connection] {
       ++clients;

@@ -1,4 +1,4 @@
-// The camera's side of the binary protocols.
+// The messages of the simulated camera for discovery, parameters and still images.
 #include "netcam/core/discovery_token.h"
 #include "netcam/core/testing_video.h"
 #include "netcam/sim/sim_camera.h"

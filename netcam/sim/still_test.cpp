@@ -13,7 +13,7 @@
 namespace quorlan {
 namespace {
 
-// The result of one request.
+// What the callback has got for one request.
 struct Still {
   platform::Event done{false};
   std::atomic<int> calls = 0;
@@ -83,7 +83,7 @@ TEST(Still, EveryAnswerReachesTheCallbackOnce) {
       EXPECT_EQ(still.header.biCompression, make_fourcc('J', 'P', 'E', 'G'));
       EXPECT_EQ(still.header.biSizeImage, c.length);
     }
-    stills->stop(running.reactor);  // no request is left that needs an answer
+    stills->stop(running.reactor);  // stopping must not call the callback again, since the request has its answer
     platform::Event past{false};
     running.reactor->post_task([&] { past.set(); });
     past.wait();
@@ -98,12 +98,13 @@ TEST(Still, StoppingAnswersAtOnce) {
   const auto stills = make_counted<still_captures>();
   Still stopped, nobody, last, late;
   stills->capture(running.reactor, camera.address(), Still::callback, &stopped);
-  stills->capture(running.reactor, "127.0.0.77", Still::callback, &nobody);  // this address refuses the connection
+  // Nobody listens at this address, so the connection is refused.
+  stills->capture(running.reactor, "127.0.0.77", Still::callback, &nobody);
   EXPECT_TRUE(nobody.done.wait(20000));
   stills->stop(running.reactor);
   EXPECT_TRUE(stopped.done.wait(20000));
   stills->capture(running.reactor, camera.address(), Still::callback, &last);
-  running.stop();  // the library ends
+  running.stop();  // the reactor ends, as it does with the library
   stills->capture(running.reactor, camera.address(), Still::callback, &late);
   for (const Still* still : {&stopped, &nobody, &last, &late}) {
     EXPECT_EQ(still->calls, 1);

@@ -1,4 +1,4 @@
-// Tests the simulated camera's video with a player that doesn't know the camera's code.
+// Tests the simulated camera's video with FFmpeg, which shares no code with the camera.
 #include <gtest/gtest.h>
 
 #include "netcam/core/testing_video.h"
@@ -11,7 +11,7 @@ TEST(SimVideo, PlaysInAnyClient) {
   av_log_set_level(AV_LOG_ERROR);
   using Login = CameraOptions::Login;
   struct {
-    const char* transport;  // if this starts with "/", the video comes by HTTP, and the URL ends with this text
+    const char* transport;  // a protocol for RTSP video; or, if this begins with "/", the end of the URL for HTTP video
     Login login;
     bool sets_in_sdp;
   } cases[] = {{"udp", Login::None, true},

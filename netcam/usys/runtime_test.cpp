@@ -29,12 +29,13 @@ TEST(Timers, FireInOrderAndKeepTheirPeriod) {
   EXPECT_FALSE(queue.cancel(cancelled));
   queue.expire(999);
   EXPECT_EQ(fired, "");
-  // One timer is due, and timers that are due within 10 ms run with it, but not one that is due in 11 ms.
+  // Only one timer is due at 1001 ms. Timers that are due within 10 ms would run with it, but the next ones are due in
+  // 11 ms.
   queue.expire(1001);
   EXPECT_EQ(fired, "p");
   queue.expire(1012);
   EXPECT_EQ(fired, "pab");
-  EXPECT_EQ(queue.wait(1012), 988);  // the timer ran 1 ms late, so it is due 999 ms later
+  EXPECT_EQ(queue.wait(1012), 988);  // the timer ran 1 ms late, so it is due again after 999 ms
 
   struct {
     int late, next;
@@ -63,7 +64,7 @@ TEST(Reactor, RunsTasksInOrderAndDropsWhatComesTooLate) {
   EXPECT_EQ(held.use_count(), 1);
 }
 
-// Reads frames of one length byte and that many bytes. The length 255 announces more than is allowed.
+// Reads frames that begin with a byte for their length. The length 255 stands for a frame that is longer than allowed.
 class Framed : public usys_transceiver_tcp {
  public:
   using usys_transceiver_tcp::usys_transceiver_tcp;
@@ -125,7 +126,7 @@ TEST(Tcp, CutsTheStreamIntoFrames) {
 
 TEST(Tcp, ClosesOnAFrameThatIsTooLongAndOnAFailedConnect) {
   Running running;
-  Listener listener;  // nobody listens yet
+  Listener listener;  // this socket doesn't listen yet, so connections are refused
   const auto refused = make_counted<Framed>(running.reactor);
   running.call([&] { refused->connect(INADDR_LOOPBACK, listener.port); });
   ASSERT_TRUE(refused->closed.wait(20000));
@@ -148,7 +149,7 @@ TEST(Transceiver, QueueIsBounded) {
   const auto client = make_counted<Framed>(make_counted<usys_reactor>());
   for (int i = 0; i < 256; ++i) EXPECT_TRUE(client->send_datablock({1}));
   EXPECT_FALSE(client->send_datablock({1}));
-  EXPECT_TRUE(client->send_datablock({}));  // sending nothing succeeds
+  EXPECT_TRUE(client->send_datablock({}));  // an empty message isn't queued, so the call succeeds
 }
 
 TEST(Net, Addresses) {

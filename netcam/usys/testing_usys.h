@@ -1,4 +1,4 @@
-// Runs the reactor for tests of code that belongs on it.
+// Runs a reactor, for tests of code that needs the reactor's thread.
 #pragma once
 #include <functional>
 #include <future>
@@ -18,7 +18,7 @@ struct Running {
     reactor->terminate();
     thread.join();
   }
-  void call(std::function<void()> task) {  // runs the task on the reactor's thread and waits for its end
+  void call(std::function<void()> task) {  // runs the task on the reactor's thread and returns when the task has ended
     std::promise<void> done;
     reactor->post_task([&] {
       task();

@@ -18,18 +18,18 @@ std::string without_secrets(std::string_view text) {
   for (size_t at = 0; at < text.size();) {
     const size_t end = std::min(text.find_first_of(kBlank, at), text.size());
     std::string_view word = text.substr(at, end - at);
-    if (const size_t header = lower.find(kHeader, at); header < end) {  // blanks the rest of the line
+    if (const size_t header = lower.find(kHeader, at); header < end) {  // replaces the rest of the line by ***
       out.append(text.substr(at, header + kHeader.size() - at)).append(" ***");
       at = std::min(text.find_first_of("\r\n", header), text.size());
       continue;
     }
-    // Blanks everything in a URL up to its last "@", whatever characters the password has.
+    // Replaces everything in a URL up to its last "@" by ***, since a password may contain any character.
     if (const size_t url = word.find("://"), login = word.rfind('@'); url < login && login != std::string_view::npos) {
       out.append(word.substr(0, url + 3)).append("***");
       word.remove_prefix(login);
     }
-    // Blanks every query and every value in a path, too: some cameras expect the login there, and requests contain such
-    // paths.
+    // Replaces every query, and every value in a path, too: some cameras expect the login there, and requests contain
+    // such paths.
     const size_t value = word.find_first_of(word.find('/') == std::string_view::npos ? "?" : "?=");
     out.append(word.substr(0, value));
     if (value != std::string_view::npos) out.append(1, word[value]).append("***");

@@ -1,5 +1,5 @@
-// Writes the library's lines into the developers' log. No password gets there: this code blanks logins in URLs and
-// "Authorization" lines for all callers.
+// Writes the library's lines into the developers' log. No password gets there: logins in URLs and in "Authorization"
+// lines are replaced here, whoever writes the line.
 #pragma once
 #include <cstdarg>
 #include <string>
@@ -8,10 +8,10 @@
 
 namespace quorlan {
 
-constexpr int kLogLevel = 2;  // the level for platform/log.h
+constexpr int kLogLevel = 2;  // level of these lines for platform/log.h
 
-// Writes "[date time][thread] file(line): message", with the message cut to 4095 bytes. Use the macro, which formats
-// nothing while the log is off.
+// Writes "[date time][thread] file(line): message" into the log. The message is cut to 4095 bytes. Use the macro
+// USYS_LOG, which formats nothing while the log is off.
 void usys_log_print(const char* file, int line, const char* format, ...) __attribute__((format(printf, 3, 4)));
 void usys_log_print(const char* file, int line, const char* format, va_list arguments);
 std::string without_secrets(std::string_view text);

@@ -1,4 +1,4 @@
-// The counted reference that all runtime objects of the library share.
+// The counted reference to objects of the library that several owners share.
 #pragma once
 #include <atomic>
 #include <cstddef>
@@ -6,9 +6,8 @@
 
 namespace quorlan {
 
-// The base of all counted objects. It is a virtual base, so that an object that is a socket handler and a timer handler
-// at once has one count. The count starts at 0: the first usys_smartptr makes it 1, and the last one to go deletes the
-// object.
+// The base class of all counted objects. It is a virtual base, so that an object with several such bases has only one
+// count. The count starts at 0: the first usys_smartptr makes it 1, and the last one to go deletes the object.
 class usys_smartptr_mtbase {
  public:
   usys_smartptr_mtbase() = default;

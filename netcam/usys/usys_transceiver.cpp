@@ -14,7 +14,8 @@
 namespace quorlan {
 namespace {
 
-constexpr size_t kQueueLimit = 256, kBlock = 64 << 10;  // the longest datagram fits into a block of this size
+// The most messages in a queue, and the size of a block for received data, which has room for the longest datagram.
+constexpr size_t kQueueLimit = 256, kBlock = 64 << 10;
 
 bool busy(int error) {
   return error == EAGAIN || error == EWOULDBLOCK || error == EINPROGRESS || error == EINTR;
@@ -49,7 +50,8 @@ bool usys_transceiver::send_datablock(std::vector<uint8_t> message) {
       return false;
     }
     queue_.push_back(std::move(message));
-    if (queue_.size() > 1) return true;  // the reactor already waits until the socket can be written
+    // The reactor is already waiting until the socket can take the message before this one.
+    if (queue_.size() > 1) return true;
   }
   reactor_->notify();
   return true;
@@ -65,7 +67,7 @@ void usys_transceiver::close_when_sent() {
 
 void usys_transceiver::close() {
   if (socket_ < 0) return;
-  const usys_smartptr<usys_transceiver> keep(this);  // the reactor may hold the last reference
+  const usys_smartptr<usys_transceiver> keep(this);  // the reactor may hold the last reference, and removes it below
   ::close(std::exchange(socket_, -1));
   {
     const platform::Lock guard(queue_lock_);
@@ -82,7 +84,8 @@ bool usys_transceiver::has_queued() {
 
 void usys_transceiver::flush() {
   while (is_open()) {
-    std::vector<uint8_t>* front;  // the message stays where it is, since only this thread takes messages out
+    // This pointer stays valid without the lock, since only this thread takes messages out.
+    std::vector<uint8_t>* front;
     {
       const platform::Lock guard(queue_lock_);
       if (queue_.empty()) return;
@@ -139,14 +142,14 @@ void usys_transceiver_tcp::connect(uint32_t address, uint16_t port) {
   if (!open_socket(SOCK_STREAM)) return on_closed();
   connected_ = false;
   sent_ = filled_ = 0;
-  const int attempts = 4;  // the system gives up after about half a minute
+  const int attempts = 4;  // with this number, the system gives up after about half a minute
   setsockopt(socket_, IPPROTO_TCP, TCP_SYNCNT, &attempts, sizeof attempts);
   const sockaddr_in peer = socket_address(address, port);
   if (::connect(socket_, reinterpret_cast<const sockaddr*>(&peer), sizeof peer) != 0 && errno != EINPROGRESS) {
     USYS_LOG("connect: errno = %d", errno);
     return close();
   }
-  reactor_->register_handler(this);  // the socket becomes writable once the connection stands or has failed
+  reactor_->register_handler(this);  // once the connection stands or has failed, the socket becomes writable
 }
 
 void usys_transceiver_tcp::handle_write() {
@@ -198,7 +201,7 @@ void usys_transceiver_tcp::handle_read() {
     if (!is_open()) return;
     at += static_cast<size_t>(length);
   }
-  memmove(received_.data(), received_.data() + at, filled_ - at);  // moves the rest to the front
+  memmove(received_.data(), received_.data() + at, filled_ - at);  // moves the rest of the data to the front
   filled_ -= at;
 }
 
