@@ -78,7 +78,8 @@ constexpr FbsItem kFbsItems[] = {
     {P::Denoise, fbs::kDenoise, 0, 15, 5},
 };
 
-// Converts the enum Mains to the numbers of these devices, which begin with 50 Hz, or back.
+// Converts a value of the enum Mains to the number that these devices use for it, or back. Their numbers begin with 50
+// Hz.
 int fbs_mains(int64_t mains) {
   return mains == 0 ? 1 : mains == 1 ? 0 : kDirectCurrent;
 }
