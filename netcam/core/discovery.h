@@ -23,7 +23,7 @@ std::vector<uint8_t> pack_network_request(uint32_t sequence, const std::string& 
 // Returns the camera's answer, or null if the datagram isn't a complete answer to a request with this id.
 usys_smartptr<DiscCmdFndRes> unpack_find_response(std::span<const uint8_t> datagram, const SessionId& id);
 
-// Looks for cameras every second, from one local address. For the reactor's thread.
+// Looks for cameras every second, from one local address. All functions are for the reactor's thread.
 class discovery_session : public usys_transceiver_udp {
  public:
   discovery_session(usys_smartptr<usys_reactor> reactor, usys_smartptr<CMgr> table);

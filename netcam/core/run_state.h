@@ -10,7 +10,7 @@
 
 namespace quorlan {
 
-// Whether a stream is running and whether it is paused. Any thread may call the functions.
+// Says whether a stream is running and whether it is paused. Any thread may call the functions.
 class RunState {
  public:
   bool running() const { return running_; }

@@ -1,5 +1,5 @@
-// The base class for the socket of a channel. The socket belongs to one distribute thread and lives as long as the
-// channel.
+// The base class for the socket of a channel. The socket is used by a single thread (CNetThread) and lives as long as
+// the channel.
 #pragma once
 #include <ctime>
 #include <memory>

@@ -1,4 +1,4 @@
-// The messages that are sent to a distribute thread.
+// The messages that are sent to a distribute thread (CNetThread).
 #pragma once
 #include <atomic>
 #include <cstdint>

@@ -1,5 +1,5 @@
-// Addresses and sockets of the RTSP stack. Addresses are IPv4 and numeric, since looking up a name would make a
-// distribute thread wait.
+// Addresses and sockets of the RTSP stack. Addresses are IPv4 and numeric, since looking up a name would hold up the
+// thread that serves the channels.
 #pragma once
 #include <netinet/in.h>
 

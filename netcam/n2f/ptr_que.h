@@ -1,5 +1,5 @@
-// The packet buffers of a distribute thread. Buffers are made once and used again, beginning with the one that was
-// returned last. Only that thread uses them, so there is no lock.
+// The packet buffers of a distribute thread (CNetThread). Buffers are made once and used again, beginning with the one
+// that was returned last. Only that thread uses them, so there is no lock.
 #pragma once
 #include <cstddef>
 #include <memory>
