@@ -134,7 +134,7 @@ class LiveHost {
   virtual void ToggleRecord() {}
   // Updates the frame rate in the status bar, where the trigger's progress is also shown.
   virtual void UpdateFrameRateStatus() {}
-  // Call this before frames are needed: it ends a pause of the live picture, but not of a recording.
+  // Call this before frames are needed: it ends a pause, unless a recording is running.
   virtual void resume() {}
   virtual void OnCameraFlags() {}  // called when the mask of camera_context() has changed
   // Sets the size of the live picture, or of stills. `size` is an index for a camera, and height << 16 | width for a

@@ -1,5 +1,6 @@
-// The overlays of a live picture. The capture library draws them; this class updates their scale bar, the marks of
-// their rulers and their markers when the window changes. With Shift and the arrow keys the user moves the watermark.
+// The overlays of a live picture. The capture library draws them. When the window changes, this class updates their
+// scale bars and markers, and the distance between the marks on a marker. With Shift and the arrow keys the user moves
+// the watermark.
 #pragma once
 #include <QObject>
 #include <vector>
