@@ -1,5 +1,6 @@
-// The camera object: what Zentrix_Open gives. It has the interfaces, and checks what callers ask for. Behind it are the
-// stream (CameraStream) and the helper (PLHlperBase), which is the whole camera below it.
+// The camera object that Zentrix_Open returns. It implements the interfaces of izentrix.h, and checks what callers ask
+// for. Behind it are the stream (CameraStream), which delivers images, and the helper (PLHlperBase), which stands for
+// the camera: its sensor, its settings and the picture's pipeline.
 #pragma once
 #include <memory>
 #include <optional>
@@ -233,7 +234,7 @@ class BaseImpl final : public IZentrix,
 
   // ---- Properties
   const ResolutionEntry& size() const { return helper_->info().size[helper_->ResolutionIndex()]; }
-  int find_size(int width, int height, uint32_t count) const;  // returns -1 if there is no such size
+  int find_size(int width, int height, uint32_t count) const;  // returns the index of the size, or -1 if there is none
   // Converts a region of the picture, at the present size, to rows of the raw frame. A region of zeros means the whole
   // picture, in the result, too. Returns nothing if the region is not valid.
   std::optional<RawRect> region(int x, int y, int width, int height) const;

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-// Returns a width or height after binning. It is even, so that the pattern of the colours stays.
+// Returns a width or height after binning. The result is even, so that the pattern of the colours stays.
 constexpr int binned(int pixels, int factor) {
   return factor > 1 ? pixels / factor & ~1 : pixels;
 }

@@ -1,5 +1,5 @@
-// Tests cameras with an image processor of their own: the library steers it by the sums that it sends, and shows its
-// pictures.
+// Tests cameras that have an image processor of their own. They send sums of the colours with each picture, and from
+// these the library controls the exposure and the white balance in the camera.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -16,7 +16,7 @@ TEST(ColoursInTheCamera, BecomeNeutralAndBright) {
   Zentrix_put_AEAuxRect(c.camera, &white);
   Zentrix_put_AWBAuxRect(c.camera, &white);
   Zentrix_put_AutoExpoEnable(c.camera, 1);
-  // Returns the colour of the light patch at the upper left: blue, green, red.
+  // Returns the mean blue, green and red of the light patch at the upper left.
   const auto patch = [&] {
     int width = 0, height = 0;
     const std::vector<uint8_t> image = c.pull(24, &width, &height);

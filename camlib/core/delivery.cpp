@@ -41,12 +41,12 @@ void CameraStream::deliver_frames() {
     }
     CameraBuffer& slot = *filled_.front();
     filled_.erase(filled_.begin());
-    const bool still = !snaps_.empty();  // a snap that is still in the queue asks for a still of the live size
+    const bool still = !snaps_.empty();  // stills of other sizes were taken above, so this one has the live size
     lock.unlock();
     follow_priority(priority);
     const bool done = deliver(slot, still);
     lock.lock();
-    if (still && done) snaps_.pop_front();  // if the still has failed, the next frame is tried
+    if (still && done) snaps_.pop_front();  // if this frame didn't become a still, the next one is tried
     give_back(slot);
   }
 }

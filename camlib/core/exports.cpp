@@ -7,7 +7,7 @@
 
 namespace {
 
-// Calls a function of the camera. No exception leaves it.
+// Calls a function of the camera. Returns E_FAIL if it throws an exception.
 template <class... P, class... A>
 HRESULT call(HZentrix camera, HRESULT (IZentrix::*function)(P...), A... arguments) {
   return camera ? guarded(E_FAIL, [&] { return (camera->*function)(arguments...); }) : E_INVALIDARG;

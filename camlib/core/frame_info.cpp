@@ -1,4 +1,4 @@
-// Exposure, gain and scale of each image, which go with it from the grab to whoever gets it.
+// Exposure, gain and scale of each image. They stay with the image from the grab until the caller gets it.
 #include "camlib/core/camera_stream.h"
 #include "platform/clock.h"
 
@@ -6,10 +6,10 @@ namespace {
 constexpr uint64_t kTemperatureMs = 5000;
 
 struct Last {
-  uint64_t stream;  // number of the stream, or 0 for none
+  uint64_t stream;  // number of the stream that the image came from, or 0 if there is no image
   Taken taken;
 };
-// The facts of the image that this thread got last. For initial-exec see t_inside.
+// The facts of the image that this thread got last. callbacks.cpp explains initial-exec at t_inside.
 [[gnu::tls_model("initial-exec")]] thread_local Last t_last;
 }  // namespace
 
@@ -26,7 +26,8 @@ int16_t CameraStream::recent_temperature() {
   return temperature_;
 }
 
-// binning is the factor of the library's own binning, which comes on top of the size's.
+// index is that of the image's size. binning is the factor by which the library has binned the frame; the camera may
+// have binned it before, to reach the size.
 Taken CameraStream::taken(const Exposed& exposed, uint32_t index, int binning) {
   const ResolutionEntry& s = helper_.info().size[index];
   ZentrixFrameInfo info{.exposure = exposed.time,

@@ -35,10 +35,10 @@ bool CFrameRate::frame(uint64_t now_ms) {
   return off_ || limit_ == 0 || deliver(now_ms);
 }
 
-// Whether this frame may be delivered. Frames never come exactly on time: after one that was up to kLateMs late, the
-// next may come earlier by as much.
+// Whether this frame may be delivered. Frames never come exactly on time: if a frame was late, by up to kLateMs, the
+// next one may follow it sooner by as much.
 bool CFrameRate::deliver(uint64_t now_ms) {
-  const uint64_t now = now_ms * limit_, interval = 1000;  // in steps of 1 / limit_ ms
+  const uint64_t now = now_ms * limit_, interval = 1000;  // both count in steps of 1 / limit_ ms
   if (now < due_) return false;
   due_ = std::max(due_, now - std::min(now, kLateMs * limit_)) + interval;
   return true;

@@ -14,7 +14,7 @@ class CFrameRate {
   void put_limit_off(bool off);  // while off is true, the limit stays set but drops no frames
 
   struct Rate {
-    uint32_t frames, milliseconds;  // frames within the last half minute, and how long that was
+    uint32_t frames, milliseconds;  // number of frames within the last half minute, and the exact length of that time
     uint32_t total;                 // number of frames since the start
   };
   Rate rate(uint64_t now_ms) const;

@@ -1,4 +1,4 @@
-// Gives results to callers of getters, who may leave out some of them.
+// Writes a result to the pointer that the caller of a getter gave, unless it is null.
 #pragma once
 
 template <class T>

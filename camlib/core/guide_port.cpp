@@ -41,7 +41,7 @@ struct GuidePort {
 
 GuidePort& port() {
   alignas(GuidePort) static char room[sizeof(GuidePort)];
-  // This object is never destroyed, since devices outlive static objects.
+  // This object is never destroyed, since open devices may outlive static objects.
   static GuidePort* const one = new (room) GuidePort;
   return *one;
 }
@@ -52,7 +52,8 @@ int DllST4Connect(int connect) {
   GuidePort& p = port();
   platform::Lock guard(p.lock);
   if (connect) return guarded(false, [&]() REQUIRES(p.lock) { return p.connect(); });
-  if (p.camera) p.camera->ReleaseHandle();  // without this, reset would stop the stream of whoever has the camera open
+  // Without this, reset would stop a stream that somebody else has started on this camera.
+  if (p.camera) p.camera->ReleaseHandle();
   p.camera.reset();
   p.adapter.reset();
   return 1;

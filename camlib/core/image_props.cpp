@@ -325,7 +325,7 @@ HRESULT BaseImpl::get_BlackBalance(uint16_t level[3]) {
   return S_OK;
 }
 
-// One-push balances: the next frame is measured, then the callback comes.
+// One-push balances measure the next frame, and then call the callback once.
 HRESULT BaseImpl::put_TempTintInit(ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
   if (!stream_.frames_come()) return E_UNEXPECTED;

@@ -19,8 +19,8 @@ namespace {
 constexpr int kProcessors = 8;
 constexpr int kBusy = 18;  // percentage of load from which on the thread yields to others
 
-// Nobody waits for the thread, since it may get no processor for seconds: it takes no lock, and ends when g_turn
-// changes.
+// Nobody waits for the thread to end, since it may get no processor for seconds. So it takes no lock, and ends by
+// itself when g_turn changes.
 platform::Mutex g_lock;
 int g_users GUARDED_BY(g_lock) = 0;
 std::atomic<unsigned> g_turn{0};

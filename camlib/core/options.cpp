@@ -191,7 +191,8 @@ HRESULT BaseImpl::put_rotation(int angle) {
   if (const HRESULT result = helper_->get_Rotate(&present); failed(result)) return result;
   if (present == angle) return S_FALSE;
   if (present % 180 == angle % 180) return helper_->put_Rotate(angle);
-  return stream_.restart([&] { return helper_->put_Rotate(angle); });  // the picture's width and height change places
+  // The stream restarts, since the picture's width and height change places.
+  return stream_.restart([&] { return helper_->put_Rotate(angle); });
 }
 
 HRESULT BaseImpl::put_demosaic(uint32_t option, int value) {

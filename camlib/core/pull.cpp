@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t kSmallestBand = 1 << 18;  // in bytes
+constexpr size_t kSmallestBand = 1 << 18;  // smallest part of an image for which another thread is used, in bytes
 
 // Returns the brightness of a pixel: 0.114 blue + 0.587 green + 0.299 red, with each product rounded down (factors in
 // 1/65536).
@@ -21,7 +21,7 @@ template <int step>
   for (int x = 0; x < width; x++, from += step) to[x] = grey_of(from[0], from[1], from[2]);
 }
 
-// Shift is the number of bits by which the depth exceeds 8.
+// Converts a row of pixels. shift is the number of bits by which the depth exceeds 8.
 using Row = void (*)(const uint8_t* from, uint8_t* to, int width, int shift);
 
 ROW_FUNCTION void grey_of_24(const uint8_t* from, uint8_t* to, int width, int) {
@@ -51,7 +51,7 @@ ROW_FUNCTION void widen_24(const uint8_t* from, uint8_t* to, int width, int) {
   for (int x = 0; x < width; x++, from += 3, to += 4) to[0] = from[0], to[1] = from[1], to[2] = from[2], to[3] = 0;
 }
 
-// Returns null if rows are copied as they are.
+// Returns the function that converts the rows, or null if they are copied as they are.
 Row converter(IspFormat format, bool mono, int bits) {
   if (bits == isp_format_bits(format)) return nullptr;
   switch (format) {
@@ -101,8 +101,8 @@ void copy_picture(const CameraImage& from, bool mono, void* to, int bits, int pi
   const size_t source = from.row_bytes(), row = packed_row(from, bits);
   const size_t step = pitch ? static_cast<size_t>(pitch) : row;
   const Row convert = from.raw ? nullptr : converter(from.format, mono, bits);
-  // Several threads share the work, as when drawing: what each of them has just drawn still lies in its processor's
-  // cache.
+  // Several threads copy the image, as they have drawn it: the part that a thread has just drawn is still in the cache
+  // of its processor.
   platform::for_rows(from.height, static_cast<int>(kSmallestBand / source) + 1, [&](int first, int last) {
     const uint8_t* in = from.block.get() + source * static_cast<size_t>(first);
     uint8_t* out = static_cast<uint8_t*>(to) + step * static_cast<size_t>(first);
@@ -171,7 +171,8 @@ HRESULT CameraStream::take(bool still, ImageRecord* image) {
   return S_OK;
 }
 
-// With reuse the buffer of a live picture is used again; otherwise it is freed, and an empty buffer takes its place.
+// If reuse is true, the buffer of a live picture is used again. Otherwise it is freed, and an empty buffer takes its
+// place.
 HRESULT CameraStream::end_taken(ImageRecord* image, bool reuse) {
   if (!image || !image->buffer) return S_OK;
   CameraImage picture;

@@ -1,4 +1,5 @@
-// Tests regions of interest beside other changes: other sizes, images that wait, other threads.
+// Tests changes of the region of interest while other things happen: the size changes, images wait, or a frame is on
+// its way.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -9,7 +10,8 @@
 
 namespace {
 
-// Under the address sanitizer no picture may leave its block.
+// One thread sets regions for the largest size, while another one starts the stream at smaller sizes, too. The address
+// sanitizer reports any picture that is larger than its block.
 TEST(ChangedRegion, OfTheLargeSizeNeverReachesAStreamOfASmallOne) {
   // A camera opened with "@" restarts for a new region, one with "$" changes it while it streams.
   for (const char16_t* prefix : {u"@", u"$"}) {
@@ -35,7 +37,8 @@ TEST(ChangedRegion, OfTheLargeSizeNeverReachesAStreamOfASmallOne) {
   }
 }
 
-// Callers choose the size of their buffer by the region, so each image after the change must have its size.
+// The region changes while images wait. Callers choose the size of their buffer by the region, so each image after the
+// change must have the size of the new region.
 TEST(ChangedRegion, IsThatOfEveryImageFromThenOn) {
   OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
   ASSERT_EQ(c.pull_mode(), S_OK);
@@ -51,7 +54,8 @@ TEST(ChangedRegion, IsThatOfEveryImageFromThenOn) {
   }
 }
 
-// What a program gives in one callback and takes back in the other must not get lost between them.
+// The region changes between the arrival of a frame and its delivery. Each buffer that the library has asked for must
+// come back in a frame callback, or the program would lose it.
 TEST(ChangedRegion, UnderAFrameAsksForNoBufferInVain) {
   OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
   struct Seen {

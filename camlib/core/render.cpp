@@ -13,7 +13,7 @@ uint32_t CameraStream::raw_fourcc(uint32_t index) const {
 }
 
 // Cuts the frame to the region and bins it, in place. The sums that some cameras measure and send behind the samples
-// move along.
+// stay available.
 CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   const int sample = slot.high_depth ? 2 : 1;
   const RawRect whole{0, 0, size().sent_width(), size().sent_height()};
@@ -22,7 +22,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   size_t bytes = slot.bytes;
   RawFrame f{.high_depth = slot.high_depth, .wanted = slot.wanted};
   if (slot.roi) {
-    // The region was asked for at another size.
+    // This region was asked for at another size.
     if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};
     f.region = to_picture(slot.wanted, size().height);
     cut = isp_samples_of(helper_.pipeline().get(), *f.region);
@@ -71,7 +71,8 @@ CameraImage CameraStream::shape(uint32_t index) const {
 }
 size_t CameraStream::largest_picture(IspFormat format) const {
   const ResolutionEntry& s = size();
-  if (settings.raw) return helper_.info().max_frame;  // queue exchanges these blocks with the blocks of raw frames
+  // The function queue swaps the blocks of raw images with those of raw frames.
+  if (settings.raw) return helper_.info().max_frame;
   return std::max(isp_row_bytes(format, s.width) * static_cast<size_t>(s.height),
                   isp_row_bytes(format, s.height) * static_cast<size_t>(s.width));
 }
@@ -203,7 +204,8 @@ bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) 
   bool present;
   {
     platform::Lock lock(lock_);
-    present = is_present(frame.wanted);  // put_Roi empties the queue after it has changed the region
+    // Is checked under the lock, since put_Roi changes the region first, and then empties the queue.
+    present = is_present(frame.wanted);
     if (ok && present)
       (still ? stills_ : ready_).push_back(std::move(picture));
     else if (!still)

@@ -1,4 +1,4 @@
-// Tests that each model tells with the right result what it can't do.
+// Tests that each model returns the right error for everything that it can't do.
 #include <gtest/gtest.h>
 
 #include "camlib/core/testing_core.h"

@@ -45,7 +45,8 @@ TEST(Shortage, OfMemoryAtAnyMoment) {
   const auto on_event = [](uint32_t event, void* ctx) {
     if (event == ZENTRIX_EVENT_IMAGE || event >= ZENTRIX_EVENT_ERROR) static_cast<platform::Event*>(ctx)->set();
   };
-  // Returns whether this number of blocks was enough.
+  // Opens a camera, streams and closes it, while new returns only this number of blocks. Returns whether they were
+  // enough.
   const auto session = [&](int64_t blocks) {
     told.reset();
     g_blocks_left = blocks;
@@ -77,7 +78,8 @@ TEST(Shortage, OfFileDescriptors) {
   EXPECT_EQ(second, nullptr);
 }
 
-// This test runs in a process of its own, whose settings stand in a file.
+// Groups are stored while the disk is full. The test runs in a process of its own, with a settings file of its own,
+// since the limit on files holds for the whole process.
 TEST(Shortage, OfRoomForParameterGroups) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto fills_the_disk = [] {

@@ -79,7 +79,8 @@ TEST(PushMode, WritesWhereTheCallerSaysAndTellsOfTheEnd) {
   }
 }
 
-// These cameras make 640 x 480 pixels from 2048 x 240 samples.
+// At its second size this camera makes 640 x 480 pixels from 2048 x 240 samples. There the frame callback gets no
+// samples.
 TEST(PushMode, SamplesComeOnlyWhereEachPixelHasOne) {
   OpenCameraForTest c(u"Usb2FpgaCcdA3M1");
   struct Seen {
@@ -217,7 +218,7 @@ TEST(Still, IsNotSubjectToTheFrameRateLimit) {
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
   const uint64_t start = platform::tick_ms();
-  for (int i = 0; i < 5; i++) {  // nobody pulls, so there is no free block either
+  for (int i = 0; i < 5; i++) {  // nobody pulls the live images, so they occupy all buffers; stills need none of these
     ASSERT_EQ(Zentrix_Snap(c.camera, 1), S_OK);
     ASSERT_TRUE(c.wait(ZENTRIX_EVENT_STILLIMAGE));
   }
@@ -228,7 +229,8 @@ TEST(Still, ThatFailsEndsTheStreamWithItsEvent) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
-  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the pause makes the still meet the errors, not a live frame
+  // No live frame is read in the pause, so it is the still that meets the errors.
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);
   c.sim->fail_reads(1000);
   ASSERT_EQ(Zentrix_Snap(c.camera, 0), S_OK);
   EXPECT_TRUE(c.wait(ZENTRIX_EVENT_ERROR));
@@ -281,7 +283,7 @@ TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
     ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE)) << "the live picture goes on with its region";
   }
 
-  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the sensor keeps the region meanwhile
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // in the pause the sensor keeps its old region
   ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 0, 0), S_OK);
   EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
 }
@@ -323,7 +325,8 @@ TEST(Recovery, TheStreamWaitsForIt) {
   c.sim->fail_reads(1000);
   int width = 0, height = 0;
   while (!failed.wait(10)) c.pull(24, &width, &height);
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the application's window has other things to do
+  // An application may need some time before it calls Recover.
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
   c.sim->fail_reads(0);
   ASSERT_EQ(internal->Recover(kGrabRecoverable), S_OK);
   for (int i = 0; i < 8; i++) ASSERT_FALSE(c.pull(24, &width, &height).empty());
@@ -340,7 +343,8 @@ TEST(NoFrames, EndTheStreamOnlyWhereThatIsAskedFor) {
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
   c.sim->cut_packet(1 << 30);
   while (!c.sim->frames_sent()) std::this_thread::yield();
-  for (int i = 0; i < 600 && !c.count(ZENTRIX_EVENT_NOFRAMETIMEOUT); i++) {  // the time passes on the camera's clock
+  // The time limit counts on the camera's clock, which pause moves on.
+  for (int i = 0; i < 600 && !c.count(ZENTRIX_EVENT_NOFRAMETIMEOUT); i++) {
     c.sim->pause(11000);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
@@ -361,7 +365,7 @@ TEST(Callbacks, MayNotRestartTheStreamTheyRunIn) {
   };
   ASSERT_EQ(c.pull_mode(), S_OK);
   Zentrix_put_AutoExpoEnable(c.camera, 1);
-  Zentrix_put_ExpoTime(c.camera, 300);  // gives the grab thread much to change
+  Zentrix_put_ExpoTime(c.camera, 300);  // makes automatic exposure change much, on the grab thread
   exposures = 0;
   int width, height;
   for (int i = 0; i < 100 && !(exposures && images > 3); i++) c.pull(24, &width, &height);
@@ -386,7 +390,7 @@ TEST(Busy, WhoeverComesSecondIsRefusedAndDisturbsNobody) {
 // ---- Trigger
 
 TEST(Trigger, LetsFramesThroughOneByOne) {
-  {  // the camera's own trigger
+  {  // this camera has a trigger of its own
     OpenCameraForTest c(u"Usb2CmosF3M1Rev2", u"$");
     ASSERT_EQ(c.pull_mode(), S_OK);
     ASSERT_EQ(Zentrix_Trigger(c.camera, 1), E_UNEXPECTED);
@@ -394,11 +398,12 @@ TEST(Trigger, LetsFramesThroughOneByOne) {
     EXPECT_EQ(Zentrix_Snap(c.camera, kChosen), E_UNEXPECTED);
     EXPECT_EQ(Zentrix_Trigger(c.camera, 2), E_INVALIDARG);
     const int before = c.count(ZENTRIX_EVENT_IMAGE);
-    // The grab waits without limit, and yet a new region must reach the camera.
+    // The grab thread waits for a trigger without a time limit, and yet the new region must reach the camera.
     ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 128, 64), S_OK);
     ASSERT_EQ(Zentrix_Flush(c.camera), S_OK);
     int width = 0, height = 0;
-    for (int i = 0; i < 60 && c.count(ZENTRIX_EVENT_IMAGE) == before; i++) {  // the first trigger may meet the restart
+    // A trigger during the restart may be lost.
+    for (int i = 0; i < 60 && c.count(ZENTRIX_EVENT_IMAGE) == before; i++) {
       ASSERT_EQ(Zentrix_Trigger(c.camera, 1), S_OK);
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
@@ -406,7 +411,7 @@ TEST(Trigger, LetsFramesThroughOneByOne) {
     EXPECT_EQ(std::pair(width, height), std::pair(128, 64));
     Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 0);
   }
-  // The library's trigger, for cameras without one
+  // This camera has no trigger, so the library lets only the frames through that were asked for.
   OpenCameraForTest c(u"Usb2CmosF3M1");
   EXPECT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), E_NOTIMPL);
   transport(c).put_trigger_mode(ZENTRIX_TRIGGER_SOFTWARE);
@@ -423,7 +428,8 @@ TEST(Trigger, LetsFramesThroughOneByOne) {
 
 // ---- Everything at once
 
-// Under the thread sanitizer this is the test of all locks: one thread restarts the stream, another one sets and pulls.
+// One thread starts and restarts the stream, while another one changes settings and pulls images. Under the thread
+// sanitizer this tests all locks.
 TEST(Stream, FiftyStartsWhileSettingsChange) {
   const std::u16string models[] = {u"Usb2CmosF3M1", u"Usb3SonyCmos2M3Alt", u"Usb2CmosF3M1Rev2"};
   for (size_t which = 0; which < 3; which++) {
