@@ -1,7 +1,8 @@
 // One raw frame on its way from the camera to the picture.
 //
-// The camera object owns three of them. The grab thread fills one through the helper (PLHlperBase::GrabOne); the
-// delivery thread renders it and gives it back. Nobody else touches a slot that one of the two holds.
+// The camera object owns three of these slots. The grab thread fills a slot through the helper (PLHlperBase::GrabOne);
+// the delivery thread renders the frame and gives the slot back. While one of the two holds a slot, nobody else touches
+// it.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -22,9 +23,9 @@ struct CameraBuffer {
 
   // The camera object sets the next three fields before the grab.
   uint8_t binning = 1;  // 1..4: the factor by which the frame will be binned
-  // The pixels are binned to their average if this is set, else to their sum, but at most white.
+  // Whether binning gives the average of the samples, or else their sum, which is at most white.
   bool binning_average = false;
-  int added = 1;  // number of samples whose sum is a pixel of the live picture; 1 without additive binning
+  int added = 1;  // number of samples whose sum is a pixel of the live picture; 1 if none are added up
 
   // The grab sets the fields below.
   bool high_depth = false;  // whether samples have 16 bits

@@ -1,4 +1,5 @@
-// Makes and replaces the picture's pipeline, which serves one size and depth. The user's settings outlive it.
+// Makes and replaces the picture's pipeline. A pipeline serves one size and depth; the user's settings carry over to
+// the next pipeline.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -41,7 +42,7 @@ void PLHlperBase::CreatePipeline(bool high_depth, const IspSettings* settings) {
     platform::Lock guard(pipeline_lock_);
     pipeline_.swap(made);
   }
-  made.reset();  // deletes the old pipeline, unless another thread is just looking at it
+  made.reset();  // deletes the old pipeline, unless another thread is still using it
 
   IspPipeline* const p = pipeline().get();
   isp_put_auto_expo_limits(p, max_auto_time_, max_auto_gain_);
@@ -142,8 +143,8 @@ void PLHlperBase::ApplyColorMatrix() {
     if (std::abs(sum - 1) > 0.01 && sum != 0)
       for (size_t i = row; i < row + 3; i++) m[i] /= sum;
   }
-  // The matrix is also sent while hue and saturation are neutral, or the colours would jump at the first touch of a
-  // slider.
+  // The matrix is also sent while hue and saturation are neutral. Otherwise the colours would jump when the user first
+  // moves one of their sliders.
   isp_put_color_matrix(pipeline().get(), m, matrix_on_);
 }
 
