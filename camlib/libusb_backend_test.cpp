@@ -9,7 +9,7 @@ std::span<const SimModel> usb2cmos_boards();
 
 namespace {
 
-struct Wire {  // of the one device there is
+struct Wire {  // The simulated camera behind the functions of libusb below, and how the back end has used them.
   SimCamera camera{0xA310, "1-2.4", usb2cmos_boards()[0].make(), 0};
   int opened = 0, claimed = 0, open_result = 0, transfers = 0;
   std::mutex lock;
@@ -78,7 +78,7 @@ int libusb_control_transfer(libusb_device_handle*, uint8_t type, uint8_t request
 }
 libusb_transfer* libusb_alloc_transfer(int) {
   auto* t = new libusb_transfer{};
-  t->num_iso_packets = wire->transfers++ % 4;  // its place at the simulated camera
+  t->num_iso_packets = wire->transfers++ % 4;  // number of the transfer's slot in the simulated camera
   return t;
 }
 void libusb_free_transfer(libusb_transfer* t) {

@@ -28,6 +28,6 @@ void debug_log(int level, const char* format, ...) {
   va_end(arguments);
   try {
     platform::log_line(0, std::string("zentrix: ") + text);
-  } catch (const std::exception&) {  // the line may just be telling that there is no memory
+  } catch (const std::exception&) {  // writing needs memory, and the line may just report that there is none
   }
 }

@@ -141,7 +141,7 @@ bool CEzusb::ST4State() {
 }
 
 HRESULT CEzusb::ST4Pulse(uint32_t direction, uint32_t milliseconds) {
-  if (direction > 4) return E_FAIL;  // higher codes would write the camera's memory
+  if (direction > 4) return E_FAIL;  // higher values would give a request code that writes the camera's memory
   const uint32_t limited = std::min(milliseconds, 65535u * 30u);
   return VendorOrClassRequest({.in = false,
                                .request = static_cast<uint8_t>(kRequestGuidePulse + direction),
@@ -151,7 +151,7 @@ HRESULT CEzusb::ST4Pulse(uint32_t direction, uint32_t milliseconds) {
              : E_FAIL;
 }
 
-// ---- The image processor in the camera. It has no place for a black balance.
+// ---- The image processor in the camera. It has no registers for a black balance.
 
 void CEzusb::IspEn() {
   debug_log(2, "IspEn = %s", "true");

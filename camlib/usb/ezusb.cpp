@@ -29,7 +29,8 @@ CEzusb::CEzusb(uint32_t transfer_bytes, uint8_t pipe, const ZentrixModel* model,
 
 CEzusb::~CEzusb() {
   guarded([this] { Close(); });
-  device_.reset();  // The device is deleted even if Close has failed: its reads must end before their buffers do.
+  // The device is deleted even if Close has failed, since its reads must end before their buffers are freed.
+  device_.reset();
 }
 
 // ---- Opening and closing
@@ -39,7 +40,7 @@ bool CEzusb::OpenHandle() {
   gone_ = timed_out_ = false;
   last_reset_ms_ = 0;
   UsbError error = kUsbFailed;
-  device_.reset();  // the old connection ends first, since only one at a time gets the frames
+  device_.reset();  // the old connection ends first, since only one connection at a time gets the frames
   device_ = usb_backend().open(id_, transfer_bytes_ != 0, &error);
   if (!device_) debug_log(1, "open error, %u", error);
   return device_ != nullptr;

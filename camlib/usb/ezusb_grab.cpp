@@ -74,7 +74,7 @@ int CEzusb::Grab(const GrabRequest& request) {
       packet.done++;
     } else if (restarts++ >= GetFieldCount()) {
       return drain(request);
-    } else {  // the reads on their way become the start of the next frame
+    } else {  // the frame starts over, with the reads that are on their way
       packet.done = 0;
       issued = static_cast<uint32_t>(flying);
     }
@@ -105,7 +105,7 @@ int CEzusb::after_error(const GrabRequest& request, uint32_t error, const char* 
   return gone_ ? finish(kGrabGone) : drain(request);
 }
 
-// Waits for the reads on their way and drops what they bring.
+// Waits for the reads on their way, and drops their data.
 int CEzusb::drain(const GrabRequest& request) {
   if (request.timeout_ms < 0 || request.timeout_ms > kCleanUpMs) AbortPipe();
   for (;;) {

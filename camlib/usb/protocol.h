@@ -15,7 +15,7 @@ constexpr uint8_t kAcknowledged = 8;  // reply of the camera to a write that wor
 enum CameraRequest : uint8_t {
   kRequestControl = 0x01,   // value 0 stops, 1 arms, 3 streams; the index is kControlIndex
   kRequestFrontEnd = 0x08,  // writes a register of a CCD's front end
-  // With two reply bytes the reply is scrambled. With three it has a sensor register, not scrambled.
+  // A reply of two bytes is scrambled. A reply of three bytes has a sensor register, and isn't scrambled.
   kRequestRead = 0x0A,
   kRequestWrite = 0x0B,  // writes an FPGA register, or a sensor register where there is no FPGA
   kRequestRead32 = 0x0C,
@@ -37,8 +37,9 @@ enum CameraRequest : uint8_t {
   kRequestChallenge = 0x40,  // codes 0x40 to 0x5F send sixteen bytes to the camera
   kRequestAnswer = 0x60,     // codes 0x60 to 0x7F fetch sixteen bytes from the camera
   kRequestGuideState = 0x81,
-  kRequestGuidePulse = 0x82,  // the direction is added to the code, and 4 stops; the pulse lasts value x 30 + index ms
-  kRequestGamma = 0xD9,       // writes 1024 entries of a table
+  // The direction, or 4 to stop, is added to the code; the pulse lasts value x 30 + index ms.
+  kRequestGuidePulse = 0x82,
+  kRequestGamma = 0xD9,          // writes 1024 entries of a table
   kRequestRegisterBlock = 0xDA,  // does four register writes in one request
   kRequestUartRead = 0xEB,
   kRequestUartWrite = 0xEC,

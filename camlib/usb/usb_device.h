@@ -14,7 +14,8 @@
 
 #include "platform/event.h"
 
-enum UsbError : uint32_t {  // Results of a device. Callers of the library also see these codes, as 0x8007....
+// Results of a device. Callers of the library also get these codes, as an HRESULT 0x8007....
+enum UsbError : uint32_t {
   kUsbOk = 0,
   kUsbAccess = 5,     // the user has no right to open the device
   kUsbNoMemory = 8,   // the kernel limits how much all programs together read at a time
