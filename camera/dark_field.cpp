@@ -17,8 +17,8 @@ namespace {
 constexpr int kMostFrames = 257;
 constexpr uint32_t kHeaderBytes = 54;
 constexpr int kBrightestDark = 64;  // mean luma of a picture that still counts as dark
-// A hot pixel is brighter than most pixels around it by more than kHotAbove, so the glow of a sensor isn't hot. The
-// pixels that count are kAround away, since demosaicing spreads the light of a hot pixel over nearer ones.
+// A hot pixel is brighter than most pixels around it by more than kHotAbove, so the glow of a sensor isn't hot. It is
+// compared with pixels that are kAround away, since demosaicing spreads its light over nearer ones.
 constexpr int kHotAbove = 16, kAround = 4;
 
 size_t row_bytes(int32_t width, size_t pixel_bytes = 3) {
@@ -73,7 +73,8 @@ int common_level(const std::vector<uint8_t>& levels) {
 HotPixels hot_pixels(const std::vector<uint8_t>& levels, int width, int height, int apart) {
   HotPixels found{.apart = apart};
   const uint64_t sum = std::accumulate(levels.begin(), levels.end(), uint64_t{0});
-  if (sum / levels.size() > kBrightestDark) return found;  // the image is no dark frame
+  // This image is too bright for one that was taken in the dark.
+  if (sum / levels.size() > kBrightestDark) return found;
   const auto at = [width](int x, int y) { return static_cast<size_t>(y) * static_cast<size_t>(width) + x; };
   std::vector<uint8_t> hot(levels.size());
   platform::for_rows(height, [&](int first, int last) {
@@ -287,7 +288,7 @@ HRESULT IDfcBaseImpl::export_image(const char16_t* path) {
     if (!image_) return E_UNEXPECTED;
     const size_t row = static_cast<size_t>(width_) * 3, pitch = row_bytes(width_);
     const uint64_t rows = static_cast<uint64_t>(pitch) * static_cast<uint64_t>(height_);
-    if (rows > UINT32_MAX - kHeaderBytes) return E_FAIL;  // the file format can't tell a greater size
+    if (rows > UINT32_MAX - kHeaderBytes) return E_FAIL;  // a BMP file can't state a greater size
     file.text8("BM");
     file.u32(kHeaderBytes + static_cast<uint32_t>(rows));
     file.u32(0);
@@ -319,7 +320,7 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
   if (width <= 0 || height <= 0) return E_FAIL;
   const size_t row = static_cast<size_t>(width) * 3, pitch = row_bytes(width);
   const uint64_t size = kHeaderBytes + static_cast<uint64_t>(pitch) * static_cast<uint64_t>(height);
-  // Reads no more than this, whatever the file claims.
+  // The limit holds even if the file claims to be larger.
   const auto data = platform::read_file(platform::to_utf8(path), size);
   if (!data || data->size() != size) return E_FAIL;
   platform::ByteReader file(*data);

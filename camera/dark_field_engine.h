@@ -12,17 +12,18 @@
 #include "camera/dark_image.h"
 #include "platform/mutex.h"
 
-// The pixels that shine by themselves, row by row.
+// The pixels that are bright without any light, row by row.
 struct HotPixels {
   struct Pixel {
     int32_t x, y;
-    bool right, above;  // whether these neighbours are good
+    bool right, above;  // whether the neighbour on the right and the one above are no hot pixels
   };
   std::vector<Pixel> list;
   int apart = 1;  // distance of the nearest neighbours of the same colour
 
-  // Gives each hot pixel the mean of its good neighbours. The left one and the one below are always good, since they
-  // have had their turn. A row has `pitch` elements, and a pixel `step`, of which the first `colors` are mended.
+  // Gives each hot pixel the mean of its good neighbours. The neighbours on the left and below are always good: if they
+  // were hot, they have been mended before. A row has `pitch` elements, and a pixel `step`, of which the first `colors`
+  // are mended.
   template <class S>
   void mend(S* rows, size_t pitch, int step, int colors) const {
     const ptrdiff_t column = apart * step, row = apart * static_cast<ptrdiff_t>(pitch);
@@ -65,7 +66,7 @@ class IDfcBaseImpl {
   bool captures() const;  // returns whether a capture still wants frames
   HRESULT put_image(uint8_t* image, int32_t width, int32_t height);
   void take_image(uint8_t** image, int32_t* width, int32_t* height);
-  // These two pass the image from one engine to the next; null stands for no image.
+  // put and take pass the correction image from one engine to the next; null stands for no image.
   void put(DarkImage image, int32_t width, int32_t height);
   DarkImage take(int32_t* width, int32_t* height);
   void reset(int32_t width, int32_t height);
@@ -98,9 +99,10 @@ class IDfcBaseImpl {
   mutable platform::RecursiveMutex lock_;  // is recursive, since a callback may call back
   std::atomic<bool> enabled_{false}, has_image_{false};
   uint32_t wanted_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;
-  std::unique_ptr<uint32_t[], FreeBlock> sums_ GUARDED_BY(lock_);  // sums at 16 bits, or null unless a capture runs
+  // Sums of the captured frames at 16 bits, or null unless a capture runs.
+  std::unique_ptr<uint32_t[], FreeBlock> sums_ GUARDED_BY(lock_);
   DarkImage image_ GUARDED_BY(lock_);
-  // These two are made of the image, and only one of them is in use.
+  // The next two are made of image_, and only one of them is in use.
   std::shared_ptr<const DarkSamples> dark_samples_ GUARDED_BY(lock_);  // for an image that was captured from samples
   HotPixels hot_ GUARDED_BY(lock_);                                    // for an image that was captured from pictures
   DfcCallback callback_ GUARDED_BY(lock_) = nullptr;

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kWidth = 5, kHeight = 4, kPitch = 16;  // rows of 15 bytes and one of padding
+constexpr int kWidth = 5, kHeight = 4, kPitch = 16;  // a row has 15 bytes and a byte of padding
 using Picture = std::vector<uint8_t>;
 
 Picture flat(uint8_t value, int pixel_bytes = 3) {
@@ -49,7 +49,7 @@ struct DarkField : testing::Test {
 
 TEST_F(DarkField, AveragesAndCorrects) {
   ASSERT_TRUE(dfc.capture(3, Heard::callback, &heard));
-  for (uint8_t value : {10, 11, 11}) {  // the mean is cut to 10
+  for (uint8_t value : {10, 11, 11}) {  // their mean is cut to 10
     Picture p = flat(value);
     memset(pixel(p, 2, 1), 200, 3);  // sets a hot pixel
     const Picture before = p;
@@ -69,7 +69,7 @@ TEST_F(DarkField, AveragesAndCorrects) {
   frame(deep, 4);
   EXPECT_EQ(*pixel(p, 0, 0), 0);
   EXPECT_EQ(*pixel(p, 1, 0), 21);
-  EXPECT_EQ(*pixel(p, 2, 1), 21);  // the mean of its neighbours
+  EXPECT_EQ(*pixel(p, 2, 1), 21);  // the hot pixel got the mean of its neighbours
   EXPECT_EQ(p[kPitch - 1], 31);    // padding stays as it is
   EXPECT_EQ(deep[0], 21);
   EXPECT_EQ(deep[3], 77);
@@ -93,8 +93,8 @@ TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
   }
 }
 
-// Hot pixels go, also neighbours, at the edge, in a column and saturated ones. What shines inside the sensor's glow
-// stays.
+// The dark image has a glow that grows to the right, and hot pixels side by side, at the edges and in a whole column.
+// The hot pixels must go, while a bright spot of the picture in the glow must stay.
 TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   constexpr int kSize = 40;
   const auto at = [](int x, int y) { return static_cast<size_t>(y * kSize + x) * 3; };
@@ -117,8 +117,8 @@ TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   EXPECT_EQ(picture, wanted);
 }
 
-// An image that was captured from samples is taken off samples, wherever it has been since then. Other images, such as
-// those of earlier versions, are taken off pictures.
+// An image that was captured from samples is taken off samples, even after it was exported or taken out and put back.
+// Other images, such as those of earlier versions, are taken off pictures.
 TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   IDfcBaseImpl camera(kWidth, kHeight, 2);
   camera.enable(true);
@@ -147,7 +147,7 @@ TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   ASSERT_EQ(camera.import_image(name.c_str()), S_OK);
   EXPECT_EQ(levels(camera), frame);
 
-  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // only pictures are at hand here
+  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // this engine gets only pictures, no samples
   dfc.enable(true);
   EXPECT_EQ(levels(dfc), Picture());
 }
@@ -212,7 +212,7 @@ TEST_F(DarkField, FilesComeBack) {
   EXPECT_EQ(Picture(image, image + 60), Picture(60, 7));
   free(image);
 
-  // Every other file is refused, and the image stays.
+  // Damaged files, and files of another size or format, are refused, and the image stays.
   put(9);
   const struct {
     size_t at;

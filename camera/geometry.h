@@ -1,5 +1,5 @@
-// Rectangles of a camera frame. Raw row 0 is the bottom row of the picture, so there are two ways to count rows, and a
-// type for each: nobody flips by hand.
+// Rectangles of a camera frame. Raw row 0 is the bottom row of the picture, so there are two ways to count rows. Each
+// way has a type of its own, and the functions below convert between them.
 #pragma once
 #include <cstdint>
 

@@ -10,7 +10,7 @@
 namespace sim {
 namespace {
 
-constexpr float kSky = 11 / 255.f;  // gives a level of 15, together with kDarkOffset
+constexpr float kSky = 11 / 255.f;  // together with kDarkOffset this gives the sky a level of 15
 
 class Sky : public Scene {
  public:
@@ -22,7 +22,8 @@ class Sky : public Scene {
 
  protected:
   float place_of_row(int y) const { return (static_cast<float>(y) - middle_y_) * step_y_; }
-  // Adds light(distance from centre) to those pixels of a row, from x on, that are within reach.
+  // Adds light(distance from centre) to the pixels of a row that are at most `reach` away from centre. The row begins
+  // at pixel x.
   template <class F>
   void stamp(float centre, float reach, int x, std::span<float> out, F light) const {
     const int first = static_cast<int>(std::ceil((centre - reach) / step_x_ + middle_x_)),
@@ -48,7 +49,7 @@ class Stars : public Sky {
     }
   }
   void move_to(uint32_t frame) override {
-    constexpr double kCircle = 75;  // the field drifts in a circle of this radius, so that it never ends
+    constexpr double kCircle = 75;  // the field drifts in a circle of this radius, so that the stars never run out
     const double turn = frame * 0.02 * std::numbers::pi / 180, way = frame * 0.4 / kCircle;
     const double cos = std::cos(turn), sin = std::sin(turn);
     const double dx = kCircle * std::sin(way), dy = kCircle * (1 - std::cos(way));
@@ -83,7 +84,7 @@ class Planet : public Sky {
   using Sky::Sky;
   void move_to(uint32_t frame) override {
     Chance chance(frame);
-    x_ = std::round(chance(-3.49f, 3.49f));  // so no two frames are more than 6 pixels apart
+    x_ = std::round(chance(-3.49f, 3.49f));  // between two frames the planet jumps by 6 pixels at most
     y_ = std::round(chance(-3.49f, 3.49f));
   }
   void row(int colour, int x, int y, std::span<float> out) const override {

@@ -17,7 +17,7 @@ namespace sim {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-// Half the field's width, and how far it drifts: the stage micrometer never leaves the picture.
+// Half the field's width, and how far the field drifts: the stage micrometer never leaves the picture.
 constexpr float kField = 400, kDriftX = 85, kDriftY = 45;
 
 // Returns a smooth texture between -1 and 1, with grains of size 1.
@@ -188,7 +188,7 @@ struct Painting {
 
   const int field_width, field_height;
   const float per_x, per_y;      // number of pixels in a micrometer
-  const int margin_x, margin_y;  // pixels around the field, which the drift needs
+  const int margin_x, margin_y;  // pixels around the field, into which it drifts
   const int width, height;
   std::array<std::vector<uint8_t>, 3> planes;
 };
@@ -235,7 +235,7 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
       to.black = std::max(to.black, covered * (1 - std::exp(-s.black)));
     });
   }
-  // How much of each colour these dyes absorb.
+  // How much of blue, green and red the dyes absorb.
   constexpr float kPink[] = {0.40f, 0.66f, 0.26f}, kViolet[] = {0.56f, 1.00f, 0.84f};
   for (size_t i = 0, at = static_cast<size_t>(row) * stains.size(); i < stains.size(); i++) {
     const Stain& s = stains[i];
@@ -280,7 +280,8 @@ class Slide : public Scene {
   }
 
  private:
-  const bool halved_;  // the largest sensors have more pixels than the lens has detail
+  // Whether the painting has half the size, since the largest sensors have more pixels than the lens has detail.
+  const bool halved_;
   const std::shared_ptr<const Painting> painting_;
   int left_ = 0, top_ = 0;
 };

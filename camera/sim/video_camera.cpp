@@ -37,7 +37,7 @@ ROW_FUNCTION void mix(const float* blue, const float* green, const float* red, s
 // Returns the matrix that applies the balance, and then a turn and a stretch around the axis of grey.
 Matrix colour_matrix(const Controls& c) {
   const double angle = c.hue * std::numbers::pi / 180, gains[] = {c.balance.blue, 1, c.balance.red};
-  const double stretch = 1.6 * c.saturation;  // The colours of a sensor overlap, and every camera makes up for that.
+  const double stretch = 1.6 * c.saturation;  // the colours of a sensor overlap, so every camera stretches them
   const double kept = stretch * std::cos(angle), turned = stretch * std::sin(angle) / std::numbers::sqrt3;
   const double by_distance[] = {kept, turned, -turned};
   Matrix m;
@@ -110,7 +110,8 @@ Advice VideoCamera::advise(const Controls& c) const {
   const Rect32 all{0, 0, width_, height_};
   const Rect32& area = c.area.right > c.area.left && c.area.bottom > c.area.top ? c.area : all;
   const double off = (setting_.night() ? 0.06 : 0.78) * c.target / mean(1, all, -1);
-  const double bright = 0.9 * mean(1, area, -1), green = mean(1, area, bright);  // what is bright should become white
+  // White balance measures bright pixels only, since these should become white.
+  const double bright = 0.9 * mean(1, area, -1), green = mean(1, area, bright);
   return {std::abs(off - 1) < 0.02 ? c.exposure_us : c.exposure_us * std::pow(off, 0.6),
           {green / mean(2, area, bright), green / mean(0, area, bright)}};
 }

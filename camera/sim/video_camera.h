@@ -42,8 +42,8 @@ struct Advice {
   Gains balance;
 };
 
-// Makes pictures from what its owner tells. Only one thread at a time may use an object. In place of the chart it shows
-// the slide, without drift and always with the same noise, so that two pictures differ only by their controls.
+// Makes pictures as the Controls of its owner say. Only one thread at a time may use an object. In place of the chart
+// it shows the slide, without drift and always with the same noise, so that two pictures differ only by their controls.
 class VideoCamera {
  public:
   explicit VideoCamera(Setting setting) : setting_(std::move(setting)) {}
