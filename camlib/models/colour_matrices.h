@@ -1,10 +1,10 @@
-// The colour matrices of the sensors. Monochrome members have none.
+// The colour matrices of the sensors. Monochrome models have none.
 #pragma once
 #include "camlib/helper/member_info.h"
 
 // clang-format off
 
-// USB3 cameras with a Sony sensor. Members with an image processor have the same matrix, or one with "Isp" in its name.
+// USB3 cameras with a Sony sensor. Models with an image processor have the same matrix, or one with "Isp" in its name.
 inline constexpr ColorMatrix kMatrixUsb3Sony1M2 = {  // Usb2FpgaCmos1M2 has this matrix, too
     1.435878, -0.262339, -0.173539,
     -0.267113, 1.464192, -0.197079,

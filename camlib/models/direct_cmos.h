@@ -19,7 +19,8 @@ struct DirectCmosSensor {
   uint16_t (*gain_code)(uint32_t percent) = nullptr;
   double second = 1, third = 1;  // factors by which the gain of the second and of the third colour is multiplied
   uint16_t gain_base = 0;        // is added to each gain code
-  // Whether the line timing belongs to the window: then a change of speed writes both before the next frame.
+  // Whether the line timing is written together with the window. Then a change of speed writes both before the next
+  // frame.
   bool timing_with_window = false;
 };
 
@@ -37,33 +38,34 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   virtual bool InitSensor() = 0;  // Runs the whole start sequence. Returns false if the sensor doesn't answer.
   // Is called when mode() has changed, for a still or back to the live picture.
   virtual void ReinitMode(bool still) { (void)still; }
-  // Regions begin and end at multiples of this column number; their rows at multiples of 2.
+  // Returns the step for the columns of a region: its left and right edges lie at multiples of this number. The top and
+  // bottom edges lie at multiples of 2.
   virtual int ColumnStep() const { return 2; }
 
-  // ---- Steps from which the sensors build these functions
+  // ---- Steps from which the sensor classes build the functions above
   int mode() const { return mode_; }  // returns the index of the size for which the sensor is programmed
   const ResolutionEntry& size() const { return info().size[static_cast<size_t>(mode())]; }
-  RawRect window(const RawRect& region) const;  // returns the full picture where there is no region
+  RawRect window(const RawRect& region) const;  // returns region, or the full picture if region is all zeros
   bool binning() const { return mode() != 0 && has(ZENTRIX_FLAG_BINSKIP) && !skip(); }
   void Write(int reg, int value) { bFX2WriteSensor(static_cast<uint16_t>(reg), static_cast<uint16_t>(value)); }
-  void LoadRegisterTable(std::initializer_list<Reg> table);  // LoadRegisterTable skips pauses of length 0
+  void LoadRegisterTable(std::initializer_list<Reg> table);  // skips pauses of length 0
   bool WaitForSensor(uint16_t reg, uint16_t identity, uint16_t mask, int reads, uint32_t pause);
   void RewriteTiming() { SetSpeed(speed(), true); }
-  // Writes line timing and exposure after a change of the mode. Stills are read at the slowest speed; the pause, in
-  // milliseconds, lies between the two.
+  // Writes line timing and exposure after a change of the mode. Stills are read at the slowest speed; for them, pause
+  // is the number of milliseconds between the two writes.
   void SwitchTiming(bool still, uint32_t pause = 0);
   // Remembers the length of a line that has just been written, in clocks. The register sensor_.line holds clocks / step
   // + offset.
   void KeepLine(int clocks, int step = 1, int offset = 0);
   int line() const { return line_; }
-  // Returns the line's length, including the lengthening by the present exposure.
+  // Returns the present length of a line, which a long exposure may have made longer than line().
   int present_line() const { return line_ * line_times_; }
   // Returns the number of lines of an exposure, each as long as line().
   virtual uint32_t ExposedLines(double time) const;
 
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
-  // Returns the code for the first colour.
+  // Returns the gain code of the first colour.
   uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }
   void RewriteMode() override { mark_roi_pending(); }
 
@@ -89,8 +91,8 @@ constexpr DirectCmosSensor large_sensor(uint16_t (*gain_code)(uint32_t), double 
   };
 }
 
-// Cameras with a sensor of 8 megapixels and more. Their registers hold 16-bit numbers, and some can be held back to
-// take effect together.
+// Cameras with a sensor of 8 megapixels and more. Their registers hold 16-bit numbers, and some writes can be held back
+// to take effect together.
 class CLargeCmosGroup : public CDirectCmosGroup {
  public:
   using CDirectCmosGroup::CDirectCmosGroup;
@@ -123,14 +125,16 @@ class CLargeCmosGroup : public CDirectCmosGroup {
     CLargeCmosGroup& sensor_;
     platform::Lock<std::recursive_mutex> guard_;
   };
-  void WriteClocks(std::initializer_list<Reg> table, uint32_t pause);  // stops the stream for these writes
-  // Pauses for `before` and `after` milliseconds within the hold.
+  // Stops the stream, and then writes these registers.
+  void WriteClocks(std::initializer_list<Reg> table, uint32_t pause);
+  // Writes the registers of the clock. They are held back meanwhile, with a pause of `before` milliseconds before the
+  // writes and one of `after` milliseconds behind them.
   void WritePll(const Pll& pll, int before = 0, int after = 0);
-  // Call these two functions within a Hold. first is the place on the sensor where the full picture begins. more are
-  // columns and rows that the controller cuts off again.
+  // Call WriteArea and WriteOutputSize within a Hold. first is the place on the sensor where the full picture begins.
+  // more are columns and rows that the controller cuts off again.
   void WriteArea(const RawRect& part, Corner first, Corner more = {});
   void WriteOutputSize(int width, int height);
-  // Returns the distance from a pixel to the next pixel of its colour.
+  // The sensor reads pixels in pairs. Returns the distance from the end of a pair to the start of the next one.
   int increment() const { return (2 << mode()) - 1; }
   void SetGain(uint16_t percent) override;
 };

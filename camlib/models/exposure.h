@@ -1,4 +1,4 @@
-// Converts exposure times into lines of the sensor. The members of each family bring the numbers.
+// Converts exposure times into lines of the sensor. Each sensor class passes its own numbers.
 #pragma once
 #include <algorithm>
 #include <cmath>

@@ -21,7 +21,7 @@ struct FpgaSensor {
   Order frame_order = BehindShutter;  // when the frame's length is written among the writes of an exposure
 };
 
-// The regions of interest that a camera can send. Least width and height count at the full size only.
+// The regions of interest that a camera can send. least_width and least_height hold at the full size only.
 struct FpgaRegion {
   // Edges of a region lie at multiples of these steps. With 0 the camera always sends the whole picture.
   int step_x = 0, step_y = 0;
@@ -40,7 +40,7 @@ class FpgaCamera : public PLHlperBase {
   bool StartSensor(uint32_t index) override;
 
  protected:
-  // ---- Functions that each platform defines
+  // ---- Functions that each group of cameras defines
   virtual void WriteFpga(uint16_t reg, uint16_t value) = 0;
   virtual void WriteSensor(uint16_t reg, uint8_t value) = 0;
 
@@ -50,10 +50,10 @@ class FpgaCamera : public PLHlperBase {
   virtual int LineLength(uint16_t level) const = 0;
   // Returns the timing of an exposure with lines of the length line().
   virtual FrameTiming Expose(uint32_t time) const = 0;
-  // Calls RewriteTiming if the timing depends on the window.
+  // Writes the window to the sensor and to the FPGA. Calls RewriteTiming if the timing depends on the window.
   virtual void WriteWindow(const RawRect& window) { (void)window; }
 
-  // ---- Steps from which platforms and sensors build these functions
+  // ---- Steps from which groups and sensors build the functions above
   int mode() const { return mode_; }  // returns the index of the size for which the sensor is programmed
   bool switch_mode(uint32_t index) { return mode_.exchange(static_cast<int>(index)) != static_cast<int>(index); }
   int line() const { return line_; }
@@ -67,7 +67,7 @@ class FpgaCamera : public PLHlperBase {
   void WriteLine(int length);
   virtual void WriteFrameLength(uint32_t lines);
   void WriteFpgaWindow(int width, int height, int x, int y);
-  // Writes line length and exposure, after a change of what they depend on.
+  // Writes line length and exposure again, after a change of the mode, the window or the bit depth.
   void RewriteTiming() { SetSpeed(speed(), true); }
   // Writes line length and exposure after a change of the mode. A still is read at this speed level. Its exposure is
   // the live picture's exposure times live_light / still_light, which makes up for binning: both pictures are equally

@@ -58,24 +58,10 @@ uint16_t gain_3m1(uint32_t percent) {
   return static_cast<uint16_t>(c >= 1 && c <= 63 ? c : c >= 64 && c <= 127 ? c / 2 + 64 : 15);
 }
 uint16_t gain_usb3_3m1(uint32_t percent) {
-  constexpr uint16_t kCodes[][2] = {{103, 6},
-                                    {107, 7},
-                                    {112, 8},
-                                    {117, 9},
-                                    {122, 10},
-                                    {129, 11},
-                                    {136, 12},
-                                    {143, 13},
-                                    {152, 14},
-                                    {161, 15},
-                                    {172, 16},
-                                    {185, 18},
-                                    // Each pair has the highest gain for which its code is used.
-                                    {199, 20},
-                                    {216, 22},
-                                    {235, 24},
-                                    {259, 26},
-                                    {288, 28}};
+  // Each pair has a code, and before it the highest gain in percent for which the code is used.
+  constexpr uint16_t kCodes[][2] = {{103, 6},  {107, 7},  {112, 8},  {117, 9},  {122, 10}, {129, 11},
+                                    {136, 12}, {143, 13}, {152, 14}, {161, 15}, {172, 16}, {185, 18},
+                                    {199, 20}, {216, 22}, {235, 24}, {259, 26}, {288, 28}};
   for (const auto& [up_to, value] : kCodes)
     if (percent <= up_to) return value;
   return 30;

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-// Sony sensors use these three kinds of codes.
+// Sony sensors use the next five functions.
 uint16_t gain_tenth_db(uint32_t percent);
 uint16_t gain_third_db(uint32_t percent);  // counts in steps of 0.3 dB
 uint16_t gain_offset_db(uint32_t percent);

@@ -1,5 +1,5 @@
-// A family's list of members: kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each sensor class has its record as
-// static constexpr MemberInfo kInfo, and a constructor from CameraOpen.
+// The list of the camera models in a family, its members: kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each of these
+// classes has its record as static constexpr MemberInfo kInfo, and a constructor from CameraOpen.
 //
 // The table of models finds the families by their files: members_usb2cmosa.cpp has the function usb2cmosa_members().
 #pragma once

@@ -15,7 +15,7 @@ struct Table {
   std::vector<ModelTableEntry> rows;
   std::deque<std::u16string> names;  // keeps the names of the USB2 rows
 
-  // Adds a row. With usb2 this is the second row of a USB3 camera.
+  // Adds a row. If usb2 is true, this is the second row of a USB3 camera, for USB2 ports.
   void add(const ModelMember& member, bool usb2) {
     const MemberInfo& info = *member.info;
     ZentrixModel model{info.name, info.flags, info.max_speed, info.previews, info.stills, {}};

@@ -26,7 +26,7 @@ TEST(ModelTable, ProductIdsAreUniqueAndUsb2RowsFollowTheirUsb3Row) {
   }
 }
 
-// A row that doesn't add up to 1 colours what is grey.
+// Each row of a matrix must add up to about 1, or grey would get a colour.
 TEST(ModelTable, ColourMatricesKeepGreyAsItIs) {
   for (const ModelTableEntry& row : model_table())
     for (size_t i = 0; row.info->matrix && i < 9; i += 3)
@@ -34,7 +34,8 @@ TEST(ModelTable, ColourMatricesKeepGreyAsItIs) {
           << platform::to_utf8(row.model.name) << ", row " << i / 3;
 }
 
-// Wrong sizes, packets and identities show in the frames, which follow from the registers that were written.
+// Simulated cameras make their frames as the written registers say. So wrong sizes, packets and identities show in the
+// frames.
 TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
   const auto brightness = [](const SimFrame& f) { return f.exposure_us * f.gain * f.light; };
   std::vector<uint8_t> image;
@@ -102,8 +103,9 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
           ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
           ASSERT_EQ(camera.grab(), kGrabFrame);
           const SimFrame sent = camera.sim->frame();
-          const double lines = std::max(200.0, 4 * sent.line_us);  // some sensors count at least 4 lines
-          // The two slowest speeds of this sensor are a little faster than its members count.
+          // Allowed error: some sensors can't expose for less than 4 lines.
+          const double lines = std::max(200.0, 4 * sent.line_us);
+          // At its two slowest speeds this sensor is a little faster than the library assumes.
           const double share = speed < 2 && std::u16string_view(info.name).ends_with(u"4M9") ? 0.04 : 0.002;
           EXPECT_NEAR(camera.sim->exposure_us(), time, share * time + lines) << "size " << index << ", speed " << speed;
           EXPECT_EQ(camera.slot.exposed.time, time);
@@ -146,7 +148,8 @@ TEST(EveryModel, SendsTheRegionThatItPromises) {
   }
 }
 
-// Some of these cameras have the sensor of a model that does read regions.
+// Cameras that can't send a region are asked for one, and must not write anything to the sensor. Some of them have the
+// same sensor as a model that can send regions.
 TEST(EveryModel, ThatReadsNoRegionsKeepsItsSensorAsItIs) {
   for (const ModelTableEntry& row : model_table()) {
     if (row.model.flags & (ZENTRIX_FLAG_ROI | ZENTRIX_FLAG_USB3_OVER_USB2)) continue;
@@ -161,7 +164,8 @@ TEST(EveryModel, ThatReadsNoRegionsKeepsItsSensorAsItIs) {
   }
 }
 
-// This test is meant for the thread sanitizer. It also checks that each frame fits its registers.
+// One thread grabs frames while another one changes settings, for the thread sanitizer. The test also checks that each
+// frame fits the registers.
 TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
   for (const ModelTableEntry& row : model_table()) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));

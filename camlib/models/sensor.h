@@ -1,6 +1,6 @@
-// The base of every sensor class: its transport and its helper in one object. The helper ends first and keeps its
-// settings, then the transport closes. The parameter Helper is PLHlperBase, or a class derived from it for cameras with
-// different transports; further arguments go to its constructor.
+// The base of every sensor class: its transport and its helper in one object. The helper is destroyed first and stores
+// its settings, then the transport closes. The parameter Helper is PLHlperBase, or a class derived from it for cameras
+// with different transports; further arguments go to its constructor.
 #pragma once
 #include "camlib/helper/pl_helper.h"
 

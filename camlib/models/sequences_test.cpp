@@ -23,7 +23,7 @@ namespace {
 
 using namespace std::string_literals;
 
-// The requests that write the sensor's registers and the FPGA's registers.
+// The codes of the requests that write the sensor's registers and the FPGA's registers.
 struct Bus {
   uint8_t sensor, fpga;
 };
@@ -65,7 +65,7 @@ std::string lines_of(const std::string& list) {
   return all;
 }
 
-// Whether the request comes from the transport or from the picture's pipeline.
+// Whether the request comes from the transport or from the picture's pipeline, and not from the model's class.
 bool is_not_the_models(const SimRequest& r, const Bus& bus) {
   const bool colours = (r.index >= 0x6000 && r.index <= 0x7000) || (r.index >= 0xD400 && r.index <= 0xD800);
   return r.request == kRequestDataBlock || r.request == kRequestGamma || (r.request == bus.fpga && colours);
@@ -422,7 +422,7 @@ std::vector<Camera> usb3_direct_cameras() {
        mode_16m2(true) + "f:1200=1 +20 f:2000=0 f:1200=2 +20 f:200=0 f:A00=1 +20 f:A00=0 +20" + mode_16m2(false) +
            spi({{0x3B, 0}}) + "f:2000=1 f:1200=3 +10 f:8000=1548" + spi({{0x63, 0}, {0x64, 1930}}) +
            "f:4000=0 f:5000=2275 f:A00=1",
-       {{still(0),  // the pixels of a still gather half the light
+       {{still(0),  // a pixel of the still gathers half as much light as one of the live picture
          "f:A00=0" + mode_16m2(true) + "f:2000=0 f:1200=2 +10 f:8000=2480 +5" + spi({{0x63, 0}, {0x64, 3189}}) +
              "f:4000=0 f:5000=3620 f:A00=1 +100"}}},
       {u"Usb3CmosA9M8",

@@ -41,7 +41,8 @@ TEST(Usb2Ccds, PutTheFieldsTogether) {
   const struct {
     const char16_t* model;
     uint32_t width, height;
-    std::vector<std::array<size_t, 2>> rows;  // for each row that was sent, its place in the picture
+    // Numbers of rows in the order in which they are sent, and their places in the picture.
+    std::vector<std::array<size_t, 2>> rows;
   } cases[] = {
       {u"Usb2FpgaCcdA3M1", 2048, 1536, {{0, 1}, {1, 3}, {767, 1535}, {768, 0}, {1535, 1534}}},
       {u"Usb2FpgaCcdA4M9", 2560, 1920, {{0, 1}, {959, 1919}, {960, 0}}},

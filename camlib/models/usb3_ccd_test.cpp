@@ -44,7 +44,7 @@ TEST(Usb3Ccds, KnowTheirBoards) {
     const char16_t* model;
     uint8_t variant;
     bool starts;
-    uint32_t value;  // of the register that depends on it
+    uint32_t value;  // value of the register 0x0138, which depends on the board
   } cases[] = {
       {u"Usb3CooledCcd1M39", 0, true, 0xA2A03},    {u"Usb3CooledCcd1M39", 1, true, 0},
       {u"Usb3CooledCcd1M43", 0, true, 0xA3B11},    {u"Usb3CooledCcd1M43", 1, false, 0},

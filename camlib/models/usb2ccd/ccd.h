@@ -45,11 +45,12 @@ class CUsb2CcdGroup : public PLHlper<CEzusb> {
  private:
   const Usb2Ccd::Mode& mode() const { return ccd_.modes[mode_]; }
   bool LoadMode();
-  void TakeFrameLength();  // is called when the FPGA uses the new length
+  void TakeFrameLength();  // makes the FPGA use the frame length that was written
 
   const Usb2Ccd& ccd_;
   std::atomic<int> mode_;
-  // These values were programmed last: a change of speed reaches the front end only at the next start.
+  // Length of the frame and of a line as they were programmed last. A change of speed reaches the front end only at the
+  // next start.
   std::atomic<uint32_t> frame_{0};
   std::atomic<double> line_us_{1};
 };

@@ -7,7 +7,7 @@ namespace {
 
 constexpr DirectCmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15, 1.58, false);
 
-// This member stops its sensor for a new line timing, and always sends the whole picture.
+// This camera stops its sensor for a new line timing, and always sends the whole picture.
 class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
  public:
   static constexpr MemberInfo kInfo =
@@ -19,10 +19,9 @@ class CUsb2CmosD9M8 final : public CUsb2Sensor8M0 {
   void WriteRoi(const RawRect&) override {}
 
  private:
-  static constexpr int kLines[3][6] = {{9600, 8600, 8200, 8000, 7800, 7600},
-                                       {5000, 4800, 4600, 4400, 4200, 4000},
-                                       // A row for each mode, with a value for each speed level.
-                                       {3000, 2800, 2600, 2400, 2200, 2000}};
+  // Length of a line in clocks: a row for each mode, with a value for each speed level.
+  static constexpr int kLines[3][6] = {
+      {9600, 8600, 8200, 8000, 7800, 7600}, {5000, 4800, 4600, 4400, 4200, 4000}, {3000, 2800, 2600, 2400, 2200, 2000}};
 
   bool InitSensor() override {
     WakeUp(5);

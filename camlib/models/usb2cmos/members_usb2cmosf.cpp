@@ -17,7 +17,7 @@ class CUsb2CmosF3M1 final : public CUsb2Sensor3M1 {
   explicit CUsb2CmosF3M1(const CameraOpen& how) : CUsb2Sensor3M1(kInfo, how, kQuick, 2) {}
 };
 
-// This member also takes pictures on demand, one for each call.
+// This camera also takes pictures on demand, one for each call of SoftTrigger.
 class CUsb2CmosF3M1Rev2 final : public CUsb2Sensor3M1 {
  public:
   static constexpr MemberInfo kInfo =

@@ -1,4 +1,4 @@
-// The records of the sensors. The members of the families add names, ids, flags and frame rates.
+// The values of the sensors. The models that have a sensor add their names, ids, flags and frame rates.
 #pragma once
 #include "camlib/include/izentrix.h"
 #include "camlib/models/colour_matrices.h"

@@ -14,7 +14,7 @@ constexpr DirectCmosSensor kSensor{
     .second = 1.46,
     .third = 1.31,
 };
-// A row for each mode, with a value for each speed level.
+// Length of a line in clocks: a row for each mode, with a value for each speed level.
 constexpr int kLine[2][3] = {{3536, 2652, 1768}, {2256, 1692, 1128}};
 
 }  // namespace

@@ -43,7 +43,7 @@ bool CUsb2Sensor13M5::InitSensor() {
   return true;
 }
 
-// Writes the registers of the mode, and leaves the stream off.
+// Writes the registers that depend on the mode, and leaves the stream off.
 void CUsb2Sensor13M5::WriteMode() {
   constexpr int kFrame[] = {3434, 1800, 980};
   const bool second = IsAltSensor();

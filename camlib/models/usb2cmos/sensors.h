@@ -1,5 +1,6 @@
 // The programs of the sensors. The record Program of each class holds the clocks and the line timing of a family.
-// Levels are speed levels, modes are sizes.
+// Levels are speed levels, modes are sizes. A blank is the blanking time: the time without pixels at the end of each
+// line or frame.
 #pragma once
 
 #include "camlib/models/direct_cmos.h"
@@ -60,11 +61,11 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
   };
   struct Level {
     uint16_t divider;  // divider of the pixel clock: 1, 2 or 4
-    Blank blank[3];    // a blank for each mode
+    Blank blank[3];    // blanking times of lines and frames, for each mode
   };
   using Program = std::array<Level, 6>;
   static const Program kQuick;
-  // small_step is the number of columns in whose steps a region grows at the third size.
+  // At the third size, the left and right edges of a region lie at multiples of small_step columns.
   CUsb2Sensor3M1(const MemberInfo& info, const CameraOpen& how, const Program& program, int small_step = 6);
   void StopSensor() override;
   void WriteRoi(const RawRect& region) override;
@@ -88,12 +89,12 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
   const int small_step_;
 };
 
-// Cameras that use the middle of the same sensor, 1600 x 1200 pixels. Their half size can also be a part of the full
-// one.
+// Cameras that use the middle of the same sensor, 1600 x 1200 pixels. At their half size they can also send a part of
+// the full picture.
 class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
  public:
   CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how);
-  void WriteRoi(const RawRect&) override {}            // regions are cut out of the whole frame instead
+  void WriteRoi(const RawRect&) override {}  // the sensor sends whole frames, from which the library cuts regions
   HRESULT put_RoiMode(int on, int x, int y) override;  // takes effect with the next start or change of size
   HRESULT get_RoiMode(int* on, int* x, int* y) override;
 
@@ -105,12 +106,12 @@ class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
     bool on = false;
     int x = 0, y = 0;
   };
-  Crop TakeCrop();  // returns the part for the present mode
+  Crop TakeCrop();  // returns the part to send in the present mode
   void WriteMiddle(const Crop& crop);
 
   platform::Mutex crop_lock_;
-  Crop crop_ GUARDED_BY(crop_lock_);  // the part that was asked for
-  std::atomic<bool> cropped_{false};  // whether the part is programmed
+  Crop crop_ GUARDED_BY(crop_lock_);  // the part that put_RoiMode has asked for
+  std::atomic<bool> cropped_{false};  // whether the sensor is programmed for this part
 };
 
 // The sensor of 2592 x 1944 pixels.
@@ -122,7 +123,7 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
     } level[7];
     struct {
       uint16_t skipping, binning;
-    } blank[3];                   // a blank for each mode
+    } blank[3];                   // blanking time of a line, for each mode
     uint16_t vertical_blank = 0;  // 0 leaves the sensor's value as it is
   };
   static const Program kSlow;
@@ -144,16 +145,17 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
 // The sensors of 3264 x 2448, 3488 x 2616 and 3584 x 2748 pixels.
 class CUsb2Sensor8M0 : public CLargeCmosGroup {
  public:
-  struct Clock {  // The clock of a family.
+  struct Clock {  // The clock of the cameras of a family.
     Pll pll;
     int megahertz;
-    uint16_t still_blank[3];  // a blank for each mode
+    uint16_t still_blank[3];  // blanking time of a line in stills, for each mode
     bool resets = true;       // whether the sensor is reset when it starts and stops
   };
   struct Program {
     const Clock& clock;
-    std::array<Corner, 3> first;                   // the first pixel for each mode
-    std::array<std::array<uint16_t, 6>, 3> blank;  // a row for each mode, with a value for each speed level
+    std::array<Corner, 3> first;  // place of the picture's first pixel on the sensor, for each mode
+    // Blanking time of a line: a row for each mode, with a value for each speed level.
+    std::array<std::array<uint16_t, 6>, 3> blank;
   };
   static constexpr std::array<Corner, 3> k8M0{{{232, 158}, {156, 104}, {96, 54}}},
       k9M1{{{120, 74}, {84, 48}, {60, 28}}}, k9M8{{{72, 8}, {80, 16}, {80, 12}}};
@@ -167,9 +169,9 @@ class CUsb2Sensor8M0 : public CLargeCmosGroup {
   void ReinitMode(bool still) override;
   uint32_t ExposedLines(double time) const override;
   static constexpr int kFrame[] = {2891, 1600, 900};  // length in lines of whole pictures, for each mode
-  void WakeUp(int reads);                             // reads the sensor's identity at most this many times
+  void WakeUp(int reads);  // waits for the sensor, and reads its identity at most `reads` times
   void Run();
-  // Lengths has the registers for the length of frame and line.
+  // lengths has the registers for the length of frame and line.
   void WriteWindow(const RawRect& part, std::initializer_list<Reg> lengths);
 
  private:
@@ -185,10 +187,12 @@ class CUsb2Sensor13M5 : public CLargeCmosGroup {
     int megahertz;        // clock of the first revision
     // Multiplier of the first revision's clock for each speed level; 0 leaves it as it is.
     std::array<uint8_t, 6> multiplier;
-    std::array<std::array<uint16_t, 6>, 3> line, second_line;  // a row for each mode, with a value for each speed level
-    int pll_pause = 0;                                         // pause before the hold of the clock's values ends
-    int stopped_pause, running_pause = 0;  // pauses around the start of the first revision with a new line length
-    bool resumes_by_run = false;  // whether the sensor resumes after a change of size by kRun in place of kStream
+    // Length of a line in clocks: a row for each mode, with a value for each speed level.
+    std::array<std::array<uint16_t, 6>, 3> line, second_line;
+    int pll_pause = 0;  // pause in milliseconds before the clock's new values take effect
+    // Pauses in milliseconds before and after the first revision starts again with a new line length.
+    int stopped_pause, running_pause = 0;
+    bool resumes_by_run = false;  // whether the sensor is started by kRun, and not by kStream, after a change of size
   };
   CUsb2Sensor13M5(const MemberInfo& info, const CameraOpen& how, const Program& program);
 

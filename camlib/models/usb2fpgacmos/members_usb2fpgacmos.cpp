@@ -1,4 +1,4 @@
-// The family Usb2FpgaCmos: USB2 cameras with an FPGA that makes the frame and passes 8-bit pixels on. Each member has a
+// The family Usb2FpgaCmos: USB2 cameras with an FPGA that makes the frame and passes 8-bit pixels on. Each model has a
 // sensor of its own.
 #include <algorithm>
 
@@ -18,7 +18,7 @@ class CUsb2FpgaCmosGroup : public PLHlper<CEzusbCmos, FpgaCamera> {
   RawRect NormalizeRoi(const RawRect& wanted) const override { return FitRegion(wanted); }
   void WriteRoi(const RawRect& region) override { WriteRegion(region); }
 
-  void StopSensor() override {  // the member 5M3 has a function of its own
+  void StopSensor() override {  // the model 5M3 overrides this function
     CloseGate();
     LoadRegisterTable({{0x3003, 1}, {kPause, 10}});
     Close();
@@ -77,8 +77,8 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
 
  private:
   static constexpr FpgaSensor kSensor{.hold = 0x3001, .shutter = 0x3020, .gain = 0x3014, .gain_code = gain_tenth_db};
-  // The first and last rows of the sensor's set-up. The other registers keep the sensor's own values, here as in the
-  // other programs.
+  // The registers that are set at the start. All other registers keep the sensor's own values, here as in the other
+  // classes.
   static constexpr Reg kSetUp[] = {{0x300F, 0}, {0x3012, 44}, {0x3013, 1},  {0x3016, 9},   {0x301D, 194},
                                    {0x3270, 3}, {0x3298, 0},  {0x329A, 18}, {0x329B, 241}, {0x329C, 12}};
 

@@ -8,7 +8,7 @@
 namespace {
 
 enum Register : uint16_t {
-  kShutter = 0x0075,  // holds the shutter's line, shifted by 14
+  kShutter = 0x0075,  // holds the shutter's line, shifted by 14 bits
   kGain = 0x0105,
   kFirstClock = 0x1000,
   kLine = 0x2000,
@@ -17,14 +17,14 @@ enum Register : uint16_t {
   kWidth = 0x1300,
   kHeight = 0x1400,
   kFrames = 0x1500,  // holds the number of frames to send; kAllFrames sends frames without end
-  // From here on there is a second copy of the timing.
+  // The next four registers hold a second copy of the timing.
   kNextFirstClock = 0x1800,
   kNextLine = 0x1900,
   kNextFirstLine = 0x2100,
   kNextFrame = 0x2200,
   kFanDrive = 0x2300,
   kFanPeriod = 0x2400,
-  kTriggerSource = 0x2500,  // 1 triggers by kFrames, 0 by the camera's input
+  kTriggerSource = 0x2500,  // 1: writes to kFrames trigger frames; 0: the camera's input does
   kTecTarget = 0x2600,
   kTec = 0x2700,
   kDepth = 0x5000,
@@ -180,7 +180,7 @@ HRESULT CUsb3CooledCcdGroup::GetTemperature(int16_t* tenths) {
   return S_OK;
 }
 
-// The registers from 0xA000 on switch the power.
+// The registers from 0xA000 on switch the power of fan and cooler.
 
 HRESULT CUsb3CooledCcdGroup::SetFan(uint16_t speed) {
   if (speed == 0) {

@@ -18,8 +18,8 @@ struct CcdLineReg {
 
 // A sensor's identity, registers and timing.
 struct Usb3Ccd {
-  // To check the identity, `code` is written to the register `echo`, and the signal processor gives it back. Boards may
-  // change a bit of it, and need other values.
+  // To check the identity, `code` is written to the register `echo`, and the signal processor gives it back. Some
+  // boards change a bit of this answer, and need other values in their registers.
   uint16_t echo, code;
   struct Board {
     uint16_t answer;  // what the board answers, or 0 if there is no such board

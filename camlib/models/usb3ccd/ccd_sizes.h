@@ -1,5 +1,4 @@
-// Records and timing of the CCDs, ordered by size. The members of the families add names, ids, flags and their other
-// differences.
+// Records and timing of the CCDs, ordered by size. The camera models add names, ids, flags and their other differences.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/usb3ccd/ccd.h"

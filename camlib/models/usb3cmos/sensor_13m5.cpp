@@ -59,8 +59,8 @@ void CUsb3Sensor13M5::WriteMode() {
 }
 
 void CUsb3Sensor13M5::WriteLineTiming(uint16_t level) {
-  // A row for each speed level, with a value for each mode. The third mode has two values, for skipping and for
-  // binning.
+  // Length of a line in clocks: a row for each speed level, with a value for each mode. The third mode has two values,
+  // for skipping and for binning.
   constexpr uint16_t kUsb3[4][4] = {
       {5700, 3600, 2400, 3300}, {5100, 3000, 2100, 3000}, {4800, 2700, 1950, 2400}, {4500, 2400, 1800, 2400}};
   constexpr uint16_t kUsb3Second[4][4] = {

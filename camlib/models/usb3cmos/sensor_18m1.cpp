@@ -98,7 +98,7 @@ void CUsb3Sensor18M1::ReinitMode(bool still) {
   Pause(200);
 }
 
-// The sensor rests before the stream ends.
+// Other sensors go to standby after the stream has ended, this one before.
 void CUsb3Sensor18M1::StopSensor() {
   Standby();
   WriteControl(0);

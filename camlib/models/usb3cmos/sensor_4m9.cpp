@@ -49,7 +49,7 @@ bool CUsb3Sensor4M9::InitSensor() {
 }
 
 int CUsb3Sensor4M9::blank() const {
-  // A row for each mode, with the values for skipping and for binning.
+  // Blanking time of a line: a row for each mode, with the values for skipping and for binning.
   constexpr int kUsb3[3][2] = {{450, 450}, {620, 960}, {600, 1600}};
   constexpr int kUsb2[3][2] = {{2000, 2000}, {1000, 1000}, {700, 1600}};
   const auto& blanks = usb3() ? kUsb3 : kUsb2;

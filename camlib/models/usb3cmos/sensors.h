@@ -1,4 +1,4 @@
-// The programs of the sensors, and their records. The members of the families add names and ids.
+// The programs of the sensors, and their records. The camera models add names and ids.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/gain_codes.h"
@@ -222,9 +222,8 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
 class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
  public:
   CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how);
-  bool StartSensor(uint32_t index) override {
-    return CLargeCmosGroup::StartSensor(index);
-  }  // the window sets the speed of this camera
+  // Writes no line timing, as the base class would: the window sets the speed of this camera.
+  bool StartSensor(uint32_t index) override { return CLargeCmosGroup::StartSensor(index); }
   HRESULT get_FpgaVersion(char version[16]) override;
   RawRect NormalizeRoi(const RawRect& wanted) const override;
   void WriteRoi(const RawRect& region) override;

@@ -14,16 +14,17 @@ constexpr SonyLine doubled(uint16_t clocks) {
   return {clocks, static_cast<uint16_t>(2 * clocks)};
 }
 struct SonySpeed {
-  // A line for each size; where a size can be binned and skipped, one line follows the other.
+  // Line lengths for each size. A size that can be binned and skipped has two, first the one for binning.
   std::array<SonyLine, 3> usb3, usb2;
 };
 
-// FPGA, regions and speeds of a member, in addition to its record.
+// FPGA, regions and speeds of a camera model, in addition to its record.
 struct SonyMember {
   uint16_t identity = 0;  // the FPGA's identity, or 0 if the FPGA isn't asked for it
   bool late = false;      // whether the FPGA starts slowly, and the board's version must be read
   FpgaRegion region{};
-  std::span<const SonySpeed> speeds{};  // a speed for each level, or none if the sensor's program knows the speeds
+  // Line lengths for each speed level, or none if the class of the sensor has them.
+  std::span<const SonySpeed> speeds{};
 };
 
 class CUsb3SonyGroup : public PLHlper<CEzusbCmos, FpgaCamera> {

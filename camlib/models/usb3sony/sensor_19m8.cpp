@@ -43,7 +43,7 @@ bool CUsb3SonyIsp19M8::InitSensor() {
   Run();
   IspEn();
   IspEnGamma();
-  IspSetDebayer(2);  // this FPGA has the method before the pattern
+  IspSetDebayer(2);  // this FPGA needs the method of demosaicing before the colour pattern
   IspSetBayer(8);
   return true;
 }

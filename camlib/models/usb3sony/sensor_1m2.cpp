@@ -9,8 +9,8 @@ constexpr FpgaSensor kSensor{.hold = 0x3001,
                              .gain_code = gain_tenth_db,
                              .frame_order = FpgaSensor::BehindHold};
 
-// The first rows of the sensor's set-up. The other registers keep the sensor's own values, here as in the other
-// programs.
+// The registers that are set at the start. All other registers keep the sensor's own values, here as in the other
+// classes.
 constexpr Reg kSetUp[] = {{0x300F, 0x00}, {0x3012, 0x2C}, {0x3013, 0x01},
                           {0x3016, 0x09}, {0x301D, 0xC2}, {0x3070, 0x02}};
 

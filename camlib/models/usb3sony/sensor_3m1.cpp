@@ -1,5 +1,5 @@
-// The sensor of 2048 x 1536 pixels. The plain members let the sensor make the frame; members with an image processor
-// leave it to the FPGA.
+// The sensor of 2048 x 1536 pixels. In plain models the sensor makes the frame; in models with an image processor the
+// FPGA does.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 

@@ -74,7 +74,8 @@ void CUsb3Sony5M0::SwitchResolution(uint32_t index, bool entering_still) {
   CloseGate(10);
   LoadRegisterTable({{0x0200, 1}});
   ProgramMode();
-  // Returns how many times as bright a size is. Where the user can choose, binning makes the half size twice as bright.
+  // Returns the brightness of the half or of the full size. Where the user can choose between binning and skipping,
+  // binning makes the half size twice as bright.
   const auto light = [&](bool half) { return half && !skip() ? 2 : 1; };
   if (has(ZENTRIX_FLAG_BINSKIP)) SwitchTiming(entering_still, speed(), light(mode() == 0), light(mode() != 0));
   Run();
@@ -103,7 +104,8 @@ FrameTiming CUsb3Sony5M0::Expose(uint32_t time) const {
 }
 
 HRESULT CUsb3Sony5M0::GetTemperature(int16_t* tenths) {
-  LoadRegisterTable({{0x021D, 1}, {0x021D, 0}});  // this write latches the reading
+  // These writes make the sensor keep the present temperature for reading.
+  LoadRegisterTable({{0x021D, 1}, {0x021D, 0}});
   uint16_t low = 0, high = 0;
   if (!bFX3ReadSonyI2C(revision_.thermometer, &low) ||
       !bFX3ReadSonyI2C(static_cast<uint16_t>(revision_.thermometer + 1), &high))

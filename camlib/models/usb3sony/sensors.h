@@ -1,5 +1,5 @@
-// The programs of the sensors, each for the members that carry the sensor. Classes with "Isp" in their names leave
-// white balance, colour matrix and tone to an image processor in the FPGA.
+// The programs of the sensors, each for the models that have the sensor. Classes with "Isp" in their names leave white
+// balance, colour matrix and tone to an image processor in the FPGA.
 #pragma once
 #include "camlib/models/usb3sony/group.h"
 
@@ -94,23 +94,23 @@ class CUsb3SonyIsp3M1 : public CUsb3SonyGroup {
   std::atomic<int> height_{1536};
 };
 
-// The line lengths of the second revision, for members with and without an image processor
+// The line lengths of the second revision, for models with and without an image processor.
 inline constexpr SonySpeed kSpeeds5M0Rev2[] = {
     {{{{1320, 1840}, both(1800)}}, {{doubled(7680), doubled(3600)}}},
     {{{{920, 1200}, both(1220)}}, {{doubled(5200), doubled(2400)}}},
     {{{{660, 920}, both(900)}}, {{doubled(3840), doubled(1800)}}},
 };
-// The sensor of 2448 x 2048 pixels, for members with and without an image processor.
+// The sensor of 2448 x 2048 pixels, for models with and without an image processor.
 class CUsb3Sony5M0 : public CUsb3SonyGroup {
  public:
   struct Revision {
     std::span<const Reg> set_up, levels;
-    int unit;                 // number of pixels that count as one in the FPGA's window
+    int unit;                 // number of pixels that count as one in the registers of the FPGA's window
     std::array<int, 2> full;  // start of the full picture in that window
-    std::array<int, 2> half;  // number of pixels and rows before the half picture
+    std::array<int, 2> half;  // number of columns and rows before the half picture
     double clocks;            // clocks in a microsecond
     uint16_t thermometer;     // register of the thermometer
-    uint8_t pause;            // pause before a start
+    uint8_t pause;            // pause before a start, in milliseconds
   };
   static const Revision kMono, kRev2, kIsp, kIspRev2;
 
