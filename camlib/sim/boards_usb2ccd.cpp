@@ -11,7 +11,7 @@ struct SimUsb2Ccd {
     int q;  // value of FPGA register 4, by which the modes differ
     int width, height;
     int phase = 0, fields = 1;
-    int exposed_line = 0;  // clocks of a line, where the register says something else
+    int exposed_line = 0;  // clocks of a line, or 0 if the FPGA's register for the line has them
     double light = 1;      // the same as SimFrame::light
   } modes[2];
   double gain;  // gain of the camera itself

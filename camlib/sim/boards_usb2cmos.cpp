@@ -36,7 +36,7 @@ class Sensor0M3 : public DirectBoard {
   }
 };
 
-// The sensor of 1280 x 1024 pixels. Its registers have requests of their own, and its speed comes by another way.
+// The sensor of 1280 x 1024 pixels. Requests of their own write its registers and set its speed.
 class Sensor1M3 : public DirectBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -116,8 +116,8 @@ class Sensor3M1 : public DirectBoard {
   const bool triggers_;
 };
 
-// The sensor of 2592 x 1944 pixels. counted is the number of clocks that a blank of 468 takes; one member takes it for
-// fewer.
+// The sensor of 2592 x 1944 pixels. counted is the blanking time with which the library reckons when the register holds
+// 468; with one model it is shorter.
 class Sensor5M0 : public DirectBoard {
  public:
   explicit Sensor5M0(int counted) : counted_(counted) {}

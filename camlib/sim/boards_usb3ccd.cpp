@@ -7,7 +7,8 @@
 namespace {
 
 struct SimCcd {
-  uint16_t echo, code, other;  // the register, what it gives back, and what it gives back on the other board
+  // The register for the identity, what it gives back, and what it gives back on the other board.
+  uint16_t echo, code, other;
   int sizes[3][2];
   int phase;
   double clocks, gain;  // clocks in a microsecond; gain factor of the signal processor

@@ -4,7 +4,7 @@
 #pragma once
 #include "camlib/sim/sim_boards.h"
 
-// The values of a sensor. Registers are the sensor's own, with the low byte first.
+// The values of a sensor. The numbers are those of its registers; values of several bytes begin with the low byte.
 struct SimSensor {
   int depth = 8, phase = -1;
   struct {
@@ -30,7 +30,7 @@ struct SimSensor {
     uint16_t x, y;  // registers of the part's corner
     int first_x = 0, first_y = 0;
     bool from_below = false;
-    int end = 0;  // the rows of a part count down from here
+    int end = 0;  // the row from which the rows of a part are counted down
   } crop{};  // The sensor's registers that cut a part out of the full picture, or zeros if the FPGA's window does that.
   uint16_t line = 0, length = 0;  // registers for the length of lines and frames, or 0 for the FPGA's registers
   uint16_t shutter;

@@ -24,7 +24,7 @@ std::string usual_cameras() {
          ",Usb3CooledCcd1M43,Usb3SonyCmos2M3Mono,Usb3CooledCcd1M43Mono,Usb2CmosA5M0,Usb2CmosE1M2";
 }
 
-// One opened camera. Several may be open at once: the guide port is opened beside the stream.
+// An opened camera. A camera may be opened several times at once: for its stream, and for its guide port.
 class SimDevice final : public UsbDevice {
  public:
   SimDevice(std::shared_ptr<SimCamera> camera, bool stream) : camera_(std::move(camera)), stream_(stream) {}
@@ -56,8 +56,8 @@ class SimDevice final : public UsbDevice {
 
 class SimPorts final : public UsbBackend {
  public:
-  // Plugs in a camera. With natural it has a dark signal and a few defective pixels, and stands in the light that the
-  // model is made for.
+  // Plugs in a camera. If natural is true, it has a dark signal and a few defective pixels, and stands in the light
+  // that the model is made for.
   std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, bool keeps_time, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
@@ -79,7 +79,7 @@ class SimPorts final : public UsbBackend {
     }
     return nullptr;
   }
-  void by_hand() {  // After this call ZENTRIX_SIM no longer counts.
+  void by_hand() {  // after this call the cameras of ZENTRIX_SIM are no longer plugged in
     platform::Lock guard(lock_);
     by_hand_ = true;
   }
@@ -115,7 +115,8 @@ class SimPorts final : public UsbBackend {
     const sim::Setting setting = sim::Setting::of_environment();
     for (const auto& camera : cameras_) camera->set_scene(setting);
   }
-  // Plugs in the cameras that the environment names, and unplugs the others. A program may change it while it runs.
+  // Plugs in the cameras that ZENTRIX_SIM names, and unplugs the others. A program may change this variable while it
+  // runs.
   void plug_named() {
     const char* names = getenv("ZENTRIX_SIM");
     const char* fast = getenv("ZENTRIX_SIM_FAST");

@@ -7,7 +7,7 @@
 #include "camlib/sim/sim_camera.h"
 
 struct SimModel {
-  std::u16string_view name;  // name of the member; its USB2 row has the same board
+  std::u16string_view name;  // name of the camera model; its row for USB2 ports has the same board
   std::unique_ptr<SimBoard> (*make)();
 };
 template <class Board, auto... arguments>

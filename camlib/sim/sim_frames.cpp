@@ -101,7 +101,7 @@ bool SimCamera::begin_frame() {
   if (keeps_time_) {
     const auto now = Clock::now();
     if (now < *due) return false;
-    // If the frame is only a little late, the rate stays.
+    // If the frame is only a little late, the next one is due as if this one had come in time, so the rate stays.
     exposed_since_ = now - *due < *due - exposed_since_ ? *due : now;
   }
   if (triggers_ > 0) triggers_--;

@@ -187,7 +187,7 @@ const uint8_t* SimScene::row_of(int y, uint32_t number) {
   return row;
 }
 
-// Returns the sums of blue, green and red, from every eighth row.
+// Returns the sums of blue, green and red in an area. Only every eighth row is made, and counts for eight rows.
 std::array<double, 3> SimScene::measure(const RawRect& area) const {
   std::array<double, 3> sum{};
   std::vector<float> light(size_t(std::min(area.right, frame_.width)));

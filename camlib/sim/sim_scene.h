@@ -33,7 +33,7 @@ struct SimFrame {
   int beyond_x = 0, beyond_y = 0;       // columns and rows of the scene outside the full frame, on each side
   int phase = 0;                        // colour pattern of the full frame, or -1 for monochrome
   int depth = 8;                        // bits of a sample; above 8 samples take 16 bits
-  uint32_t header = 0;                  // number of bytes before the samples; the last bytes behind them are the same
+  uint32_t header = 0;                  // number of bytes before the samples; the frame ends with the same bytes
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // number of fields in which the rows are sent (see send)
   int row = 0;                          // the readout row tells which defective pixels show
@@ -88,7 +88,7 @@ class SimScene {
   // Holds one row for each region and parity, since the rows of a region are all alike.
   std::array<std::array<std::vector<uint8_t>, 2>, kRegions> rows_;
 
-  // The other scenes are made row by row.
+  // The fields below are for the scenes other than the chart, which are made row by row.
   std::unique_ptr<sim::Scene> scene_;
   std::optional<uint32_t> shown_;  // number of the frame to which the scene was moved
   std::array<std::vector<float>, 3> light_;

@@ -140,8 +140,8 @@ TEST(SimCameras, SpeedChangesTheRate) {
   }
 }
 
-// A stage micrometer is as long as the library tells, or a little longer where a small size sees more than the largest
-// size.
+// At each size a camera must see as much of the scene as at the largest size, or a little more. Otherwise lengths in
+// the picture wouldn't fit the size of a pixel that the library tells.
 TEST(SimCameras, NoSizeSqueezesTheScene) {
   for (const ModelTableEntry& row : model_table()) {
     TestCamera c(row.model.name);
