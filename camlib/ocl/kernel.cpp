@@ -12,7 +12,7 @@ consteval std::array<char, N - 1> scrambled(const char (&text)[N]) {
   return out;
 }
 
-// One work item makes one pixel, to the last bit as the processor does (camlib/isp/renderer.cpp).
+// One work item makes one pixel, with the same result to the last bit as on the CPU (camlib/isp/renderer.cpp).
 constexpr auto kSource = scrambled(R"cl(
 #if BIT_DEPTH > 8
 typedef ushort sample;

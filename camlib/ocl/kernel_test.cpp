@@ -1,5 +1,5 @@
-// Tests the kernel on a real runtime, which needs no graphics processor: alone, against the processor's pipeline, and
-// in a camera's stream.
+// Tests the kernel on a real runtime, which needs no graphics processor: alone, against the pipeline on the CPU, and in
+// a camera's stream.
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -49,7 +49,7 @@ struct Texture {
   const ZentrixSharedTexture shared{&kProcessor, &record};
 };
 
-// ---- Comparison with the processor's pipeline
+// ---- Comparison with the pipeline on the CPU
 
 constexpr int kWidth = 48, kHeight = 32;
 
@@ -81,7 +81,8 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
   std::vector<uint16_t> linear(65536);
   for (uint16_t& v : linear) v = uint16_t(random());
   const std::array<uint8_t, 4> none{}, all{255, 255, 255, 255};
-  // The steps follow one after the other: each table must follow a change, and go back.
+  // These steps change the settings one after the other. After each step the device must draw the same picture as the
+  // CPU.
   const std::pair<const char*, std::function<void(IspPipeline*)>> steps[] = {
       {"plain", [](IspPipeline*) {}},
       {"gains",

@@ -37,7 +37,7 @@ class OclPipeline {
   // These functions return when the device has the data. They return false if the device failed, or if there is no room
   // for so much.
   bool write_frame(size_t buffer, std::span<const uint8_t> samples);
-  // No entries stand for the identity.
+  // If entries is empty, the table leaves all values as they are.
   bool write_table(OclTable first, size_t number, std::span<const uint16_t> entries);
   bool write_matrix(const OclMatrix&);
 

@@ -18,7 +18,7 @@ struct Device {
 
 struct Books {
   std::vector<std::vector<Device>> platforms{{{"OpenCL C 1.2", 1}}};
-  int failing = -1;  // so many calls work before one fails
+  int failing = -1;  // number of calls that work before one fails, or -1 if none fails
   std::string options;
   const Device* chosen = nullptr;
   std::set<uintptr_t> alive;
@@ -96,13 +96,14 @@ std::unique_ptr<OclPipeline> open(uint32_t vendor = ZENTRIX_VENDOR_ANY) {
 TEST(OclHost, ChoosesTheVendorsDeviceAndBuildsForIt) {
   const std::string usual = "-DBIT_DEPTH=12 -DT_MAX=4095", atomics = " -DCL_KHR_INT64_BASE_ATOMICS";
   const struct {
-    uint32_t vendor, chosen;  // 0: none
+    // The vendor that is asked for, and the vendor of the chosen device, or 0 if there is none.
+    uint32_t vendor, chosen;
     std::string options{};
   } cases[] = {
       {ZENTRIX_VENDOR_ANY, 3, usual + " -DBAYER_BGGR"},
       {0, 0},
-      {1, 0},  // a processor
-      {2, 0},  // too old
+      {1, 0},  // this device is a CPU
+      {2, 0},  // these devices have no OpenCL C 1.2
       {4, 4, usual + " -cl-std=CL2.0 -DBAYER_BGGR" + atomics},
       {0x10DE, 0x10DE, usual + " -DBAYER_BGGR" + atomics},
       {5, 0},

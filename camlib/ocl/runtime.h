@@ -18,6 +18,7 @@ struct OclApi {
 #undef OCL_MEMBER
 };
 
-// Any thread. False: no such file, or one of the functions is missing; the next call tries again. Once loaded it stays.
+// Loads the runtime. Returns false if there is no such file, or if it lacks one of the functions; the next call tries
+// again. Once the runtime is loaded, it stays. Any thread may call this.
 bool ocl_load(const char* file = "libOpenCL.so.1");
-const OclApi* ocl_api();  // null until then
+const OclApi* ocl_api();  // returns null until the runtime is loaded
