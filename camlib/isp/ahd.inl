@@ -53,7 +53,7 @@ void ahd_ycc(const S* b, const S* g, const S* r, int width, int max, S* __restri
 }
 
 template <class S>
-struct Chroma {  // can hold squares of samples
+struct Chroma {  // Number can hold sums of squares of samples.
   using Number = double;
   static INLINE double root(double v) { return static_cast<double>(static_cast<int>(__builtin_sqrt(v))); }
 };
@@ -63,8 +63,9 @@ struct Chroma<uint8_t> {
   static INLINE int32_t root(int32_t v) { return static_cast<int32_t>(__builtin_sqrtf(static_cast<float>(v))); }
 };
 
-// Counts the pixels that look alike, of the four neighbours and the pixel itself, in each of the two candidates. Their
-// tolerance is the smaller of the differences along the candidates' own directions.
+// For each of the two candidates, counts how many of a pixel's four neighbours look like the pixel, and adds 1. The
+// tolerance is the greatest difference to the neighbours in a candidate's own direction, taken from the candidate where
+// this is smaller.
 template <class S>
 void ahd_even(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* __restrict even_h,
               uint8_t* __restrict even_v) {
@@ -190,13 +191,13 @@ INLINE Vec<T> median(Vec<T>* p, Vec<T>* q) {
 }
 
 template <class T>
-struct Differences {  // The differences of red or blue to green, around the pixels in work.
-  // Up and down hold the neighbours above or below: the one behind, the one in the same column, the one ahead.
+struct Differences {  // The differences of red or blue to green, around the pixels that are being refined.
+  // up and down hold the neighbours above and below: the left one, the one in the same column, the right one.
   Vec<T> up[3], down[3], left;
 };
 template <class T>
 struct RefineState {
-  Vec<T> ahead[3][3];  // by colour, the samples of the next three steps
+  Vec<T> ahead[3][3];  // the samples of the next three steps, for each colour
   Differences<T> red, blue;
 };
 
@@ -206,7 +207,7 @@ void ahd_refine(const RefineGroup<S>& group, int call, void* memory) {
   static_assert(sizeof(RefineState<T>) <= kRefineStateBytes);
   RefineState<T>& s = *static_cast<RefineState<T>*>(memory);
   const CountTo<n> lanes;
-  // Samples are read three steps ahead of the pixels in work.
+  // Samples are read three steps before their pixels are refined.
   Vec<T> in[3][n + 3];
   for (int c = 0; c < 3; ++c) {
     for (int i = 0; i < 3; ++i) in[c][i] = s.ahead[c][i];

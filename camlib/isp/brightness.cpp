@@ -54,7 +54,7 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
   int64_t value;
   if (const auto rgb = channel_sums(sums, SumsOf::Exposure)) {
     debug_log(2, "%s, %" PRId64 ", %" PRId64 ", %" PRId64, name, (*rgb)[0], (*rgb)[1], (*rgb)[2]);
-    // The camera counts at the sensor's depth, whatever it sends.
+    // The camera's sums have the depth of the sensor, even if the samples that it sends have 8 bits.
     const auto part = [&](size_t c) {
       return static_cast<double>(wide ? (*rgb)[c] : (*rgb)[c] / (int64_t{1} << shift));
     };

@@ -11,12 +11,13 @@
 
 std::optional<PictureRect> measured_area(const PictureRect&, int width, int height);
 
-// What the sums of red, green and blue are for that cameras with their own colour processing send behind the samples.
+// Cameras that process colour themselves send sums of red, green and blue behind the samples: first those for the
+// exposure, then those for the white balance.
 enum class SumsOf { Exposure, WhiteBalance };
 std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums, SumsOf);
 
-// The log names this function GetAverageIntensityByte or GetAverageIntensityUshort. depth is the depth of the sensor.
-// If sums is not empty, it is used in place of the pixels.
+// In the log this function is called GetAverageIntensityByte or GetAverageIntensityUshort. depth is the depth of the
+// sensor. If sums is not empty, it is used in place of the pixels.
 int average_intensity(int width, int height, const PictureRect&, bool wide, int depth, const uint8_t* frame,
                       std::span<const uint8_t> sums, int added = 1);
 int average_luma_packed422(int width, int height, const PictureRect&, const uint8_t* frame);

@@ -21,8 +21,8 @@ IspParams checked(IspParams p) {
   return p;
 }
 
-// Returns how far away the nearest samples of the same colour are, or 0 where the picture is stretched: its dark field
-// can't be taken off the samples, since it has the picture's size.
+// Returns how far away the nearest samples of the same colour are, or 0 if the picture is stretched. Its dark field
+// then has the size of the picture, and can't be taken off the samples.
 int apart(const IspParams& p) {
   if (p.raw_width != p.width || p.raw_height != p.height) return 0;
   return p.color ? 2 : 1;

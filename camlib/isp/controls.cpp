@@ -22,7 +22,7 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
   p.client.send_matrix(m);
 }
 
-// What a camera that processes colour itself is sent after a change.
+// The values that a camera which processes colour itself must get after a change.
 enum Sent { kMatrix = 1, kGains = 2, kTone = 4 };
 void tell_camera(const IspPipeline* p, int what) {
   if (!p || !p->params.camera_color) return;
@@ -375,7 +375,8 @@ void isp_send_to_camera(IspPipeline* p) {
   tell_camera(p, kMatrix | kGains | kTone);
 }
 
-// bayer_colour_table read one column further right swaps phases 0 and 1, 2 and 3; one row further, 0 and 2, 1 and 3.
+// A frame that begins one column further right has phase 1 in place of 0 and 3 in place of 2, and the reverse. One row
+// further, phases 0 and 2 change places, and so do 1 and 3.
 int bayer_phase_for_offset(int phase, int x, int y) {
   return (phase & 3) ^ (x & 1) ^ (y & 1) << 1;
 }

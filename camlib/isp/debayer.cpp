@@ -53,7 +53,7 @@ void yuv422_to_bgr24(const uint8_t* from, uint8_t* to, int width, int height) {
   }
 }
 
-// Apart from 4:2:2, this uses a pipeline without any settings.
+// Packed 4:2:2 is converted directly. All other frames go through a pipeline without any settings.
 bool debayer(uint32_t fourcc, int width, int height, const void* raw, uint8_t* picture, int depth) {
   if (!raw || !picture || width <= 0 || height <= 0) return false;
   if (fourcc == make_fourcc('Y', 'U', 'Y', '2') || fourcc == make_fourcc('Y', 'U', 'Y', 'V')) {

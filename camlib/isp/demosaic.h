@@ -1,4 +1,4 @@
-// Makes colours of raw rows.
+// Demosaicing row by row: makes blue, green and red of raw samples.
 #pragma once
 #include <array>
 
@@ -47,11 +47,12 @@ class RowStore {
 template <class S>
 class MosaicRows {
  public:
-  // AHD gives bilinear here, since it needs the whole frame. Returns false if there is no memory.
+  // With IspMethod::Ahd the rows are made by the bilinear way, since AHD needs the whole frame (see ahd.h). Returns
+  // false if there is no memory.
   bool start(const Mosaic<S>&, IspMethod);
   // Makes blue, green and red of row y.
   void colors(int y, const std::array<S*, 3>& out);
-  const S* raw(int y);  // returns a row after the tables, or null outside the frame
+  const S* raw(int y);  // returns a row to which the tables were applied, or null outside the frame
   // These functions make the outermost two pixels on each side, from the mean of their neighbours.
   void border_row(int y, const std::array<S*, 3>& out);
   void border_ends(int y, const std::array<S*, 3>& out);

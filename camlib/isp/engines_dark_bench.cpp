@@ -1,6 +1,6 @@
-// Measures how well a dark field takes a sensor's glow and its hot pixels off a picture. The measure is the error
-// against a sensor without them, in levels, beside the error of the plain way: the exact dark frame is taken off the
-// samples, and the median of the surroundings takes the place of each hot pixel.
+// Measures how well a dark field takes a sensor's glow and its hot pixels off a picture. The measure is the difference,
+// in levels, from the picture of a sensor that has neither. For comparison the same is measured for a plain way: the
+// exact dark frame is taken off the samples, and the median of the surroundings takes the place of each hot pixel.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -104,7 +104,7 @@ std::vector<uint8_t> plain_way(std::vector<uint8_t> raw, const Sensor& sensor, b
   return raw;
 }
 
-// Returns the error between two pictures. Of stars, only those in the glow count.
+// Returns the error between two pictures. In pictures of stars, only the stars inside the glow count.
 double error(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b, const Plane& light, const Series& s) {
   double sum = 0, count = 0;
   for (size_t i = 0; i < a.size(); ++i) {

@@ -1,5 +1,5 @@
-// Measures how often automatic exposure and the one-push white balance are wrong, on made frames whose light is known.
-// Beside automatic exposure stands the plain way: the exposure times target over mean.
+// Measures how often automatic exposure and the one-push white balance are wrong, on artificial frames whose light is
+// known. For comparison a plain way is measured, too: it multiplies the exposure by target / mean.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kSize = 24, kFrames = 300, kSettled = 60;  // from this frame on the exposure should be right
+constexpr int kSize = 24, kFrames = 300, kSettled = 60;  // from frame kSettled on the exposure should be right
 constexpr uint32_t kLongest = 350000;
 
 IspPipelinePtr pipeline(IspClient* client = nullptr) {
@@ -58,7 +58,8 @@ Control plain_way(int target) {
   };
 }
 
-// Returns the mean brightness of the frames that come after the first search. A change shows `delay` frames later.
+// Returns the mean brightness of the frames that come after the first search. A change of the exposure shows `delay`
+// frames later.
 std::vector<double> expose(const Scene& s, const Control& control, size_t delay) {
   std::vector<IspExposure> sent(delay, {10000, 100});
   std::vector<double> means;
@@ -102,8 +103,8 @@ struct Told : IspClient {
   void on_wb_gains(const std::array<int32_t, 3>& g) override { gains = g; }
 };
 
-// Measures one-push balances. A push on white ground is wrong if its white is more than 6 of 200 levels off, or if it
-// is refused where nothing is clipped.
+// Measures one-push white balances on white ground. A balance is wrong if its white is more than 6 of 200 levels off,
+// or if it is refused where nothing is clipped.
 void report_white() {
   int bad = 0, all = 0;
   std::mt19937 random;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Renders within the pipeline's threads, one frame after the other.
+// Renders a frame with the pipeline's threads. Other callers wait until the frame is done.
 bool render(IspPipeline& p, const IspRaw& raw, std::span<uint8_t> picture, const IspFrame& f) {
   const size_t samples = static_cast<size_t>(f.width) * static_cast<size_t>(f.height);
   if (f.width <= 0 || f.height <= 0 || f.out_width <= 0 || f.out_height <= 0) return false;

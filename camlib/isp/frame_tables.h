@@ -33,7 +33,7 @@ class FrameTables {
   Tables<S> tone;
   Tables<S> levels;       // for the levels and the curve
   Tables<S> last;         // for the negative
-  Tables<uint8_t> bytes;  // With to_bytes this takes the place of `last`; if it is empty, samples are shifted.
+  Tables<uint8_t> bytes;  // if to_bytes is set, this takes the place of `last`; if it is empty, samples are shifted
 
   TableInputs in;  // the values for which the tables were made
 

@@ -1,4 +1,4 @@
-// Tests the pipeline against its slow form.
+// Compares the pipeline with its slow and simple form (testing_isp.h).
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -156,7 +156,7 @@ std::vector<int> noise(int count, int max, unsigned seed) {
   std::mt19937 random(seed);
   std::vector<int> v(static_cast<size_t>(count));
   for (int& s : v) s = static_cast<int>(random() % (static_cast<unsigned>(max) + 1));
-  // Smooth parts are needed, too, where the better methods decide by small differences.
+  // The second half is smooth, since there the better methods decide by small differences.
   for (size_t i = v.size() / 2; i < v.size(); ++i)
     v[i] = std::min(max, v[i] / 16 + static_cast<int>(i % 97) * max / 110);
   return v;
@@ -236,7 +236,8 @@ TEST(Frame, EqualsTheSlowForm) {
   }
 }
 
-// The values are worked out by hand from the methods' descriptions, since the two forms could share a misreading.
+// The values are worked out by hand from the descriptions of the methods: if the pipeline and its slow form had the
+// same mistake, comparing them wouldn't show it.
 TEST(Frame, KnownPixels) {
   std::vector<uint8_t> raw;
   for (int y = 0; y < 10; ++y) {
@@ -279,7 +280,7 @@ TEST(Frame, RegionsAndBinning) {
     s.binning = c.binning;
     s.look.vignetting = 1;  // vignetting works only on whole frames, since it counts from their middle
     s.look.vignetting_amount = 1;
-    s.inverted = {40, 24, 70, 90};  // this rectangle lies partly outside
+    s.inverted = {40, 24, 70, 90};  // this rectangle lies partly outside the region
     compare(s, c.region.empty() ? 100 : c.region.width(), c.region.empty() ? 60 : c.region.height(),
             "region " + std::to_string(c.region.left) + ", binning " + std::to_string(c.binning));
   }
@@ -414,7 +415,8 @@ TEST(Frame, DarkField) {
   }
 }
 
-// The sensor's own signal leaves no trace, whatever is set after the capture.
+// After the capture of a dark field, black levels, colours and levels are changed. The picture must still be the same
+// as that of a sensor without a signal of its own.
 TEST(Frame, DarkFieldBelongsToTheSamples) {
   constexpr int kWide = 16, kHigh = 12;
   for (const bool color : {false, true}) {
@@ -455,7 +457,7 @@ TEST(Frame, DarkFieldBelongsToTheSamples) {
   }
 }
 
-// White balance makes neutral what the dark field leaves.
+// White balance is measured while a dark field is on. It must make neutral what the dark field leaves of the samples.
 TEST(Frame, WhiteBalanceWithADarkField) {
   constexpr int kSize = 16;
   IspParams params;
@@ -475,7 +477,8 @@ TEST(Frame, WhiteBalanceWithADarkField) {
   for (const int v : take({100, 170, 120})) ASSERT_NEAR(v, 150, 1);
 }
 
-// Such a camera bends the dark signal, too, and its tone may change after the capture.
+// This camera applies a tone to its samples, which changes the sensor's own signal in them, too. The tone is another
+// one after the capture.
 TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   struct Camera : IspClient {
     std::vector<uint16_t> tone;
@@ -508,7 +511,7 @@ TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   }
 }
 
-// A correction image has 8 bits, also for pictures of 48 bits. Its levels are rounded.
+// A correction image has 8 bits, also for samples of 14 bits. So its levels are rounded.
 TEST(Frame, DarkFieldOfDeepSamples) {
   IspParams params;
   params.width = 8;
@@ -536,7 +539,7 @@ TEST(Frame, DarkFieldOfDeepSamples) {
   }
 }
 
-// Setters run on another thread than stills and video.
+// One thread changes settings, while two others render stills and video.
 TEST(Frame, ManyThreads) {
   IspParams params;
   params.width = 96;
@@ -611,7 +614,7 @@ TEST(Defects, TakeNeighboursOfTheirColor) {
     if (c.value >= 0) wanted[static_cast<size_t>(c.y * 8 + c.x)] = static_cast<uint8_t>(c.value);
     EXPECT_EQ(repaired, wanted) << c.x << ", " << c.y;
   }
-  // In a region, the rectangle on its right edge lies outside.
+  // The samples hold only a region. The first defect lies outside, since the region ends before column 5.
   const RawRect region{2, 2, 5, 4};
   std::vector<uint8_t> part{1, 2, 3, 4, 5, 6};
   const IspDefect defects[] = {{5, 2, 1}, {2, 2, 1}};

@@ -42,7 +42,7 @@ std::vector<uint8_t> mosaic(int phase, uint8_t red, uint8_t green, uint8_t blue)
 
 TEST(Exposure, SettlesOnAScene) {
   const struct {
-    // In microseconds; per_level is the time for one level of brightness at the lowest gain.
+    // All in microseconds; per_level is the exposure for one level of brightness at the lowest gain.
     uint32_t start, per_level, longest;
     int most_frames;
     uint16_t gain = 100;
@@ -51,7 +51,7 @@ TEST(Exposure, SettlesOnAScene) {
                {100000, 250, 2000000, 60},
                {3000, 100000, 350000000, 90},
                {3400000000u, 16000000, 3600000000u, 90},
-               // Set by hand, and a little too bright: the first step makes it dark.
+               // The user has set a high gain. A longer exposure takes its place.
                {12000, 420, 2000000, 15, 500},
                {1000000, 7300, 2000000, 15, 100, 350000}};
   for (const auto& c : cases) {
@@ -76,11 +76,12 @@ TEST(Exposure, SettlesOnAScene) {
   }
 }
 
-// By hand, a slide moves through light that rises and falls by a third within two seconds. Where the light is steady,
-// the picture must stand still, though a sensor that can only double its gain doesn't meet every target.
+// The first cases are like a slide that is moved by hand: its light rises and falls by a third within two seconds, and
+// the exposure must follow. In the other cases the light is steady, and the picture must stand still, even where the
+// sensor misses the target, since it can only double its gain.
 TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
   const struct {
-    // Light is in levels for a millisecond at the lowest gain, and swing is the part by which they change.
+    // light is in levels for a millisecond at the lowest gain; swing is the part by which the light changes
     double light, swing;
     size_t delay;  // number of frames until a change shows
     int most_off;  // levels by which the brightness may be off the target of 200
@@ -153,7 +154,7 @@ TEST(Exposure, Steps) {
   isp_put_black_levels(p.get(), {});
 
   isp_put_auto_expo_enable(p.get(), true);
-  EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // the time follows from the ratio
+  EXPECT_EQ(step(40), (IspExposure{30000, 100}));  // the time is multiplied by target / brightness
   EXPECT_FALSE(step(40));                          // this frame may still show the old values
   EXPECT_FALSE(step(40));
   EXPECT_EQ(step(240), (IspExposure{15000, 100}));
@@ -169,10 +170,10 @@ TEST(Exposure, Steps) {
   isp_put_option(p.get(), kIspGainLocked, true);
   isp_put_auto_expo_enable(p.get(), true);
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(step(60));
-  EXPECT_EQ(step(255), (IspExposure{5000, 200}));  // the lamp goes on
+  EXPECT_EQ(step(255), (IspExposure{5000, 200}));  // the picture is overexposed, as when a lamp is switched on
   isp_put_expo_time(p.get(), 20000);
 
-  // Limits only narrow, and leave an exposure alone that is right.
+  // Limits can only become lower until the next start, and an exposure that is right stays as it is.
   isp_put_auto_expo_limits(p.get(), 3000, 0);
   isp_put_auto_expo_limits(p.get(), 20000, 0);
   isp_put_auto_expo_enable(p.get(), true);
@@ -180,12 +181,12 @@ TEST(Exposure, Steps) {
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_EQ(step(60), (IspExposure{3000, 200}));
 
-  // Black levels change nothing where samples stand for themselves.
+  // Black levels don't change the target where no samples are added up.
   isp_put_black_levels(p.get(), {60, 60, 60});
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(step(120));
 
-  // This region doesn't hold the whole rectangle.
+  // This region doesn't hold the whole measuring rectangle.
   const std::vector<uint8_t> raw(100, 30);
   const PictureRect region{0, 0, 10, 10};
   isp_put_auto_expo_enable(p.get(), true);
@@ -250,16 +251,17 @@ TEST(Balance, WhiteStaysAsItWasInAnOverexposedFrame) {
   const struct {
     std::array<uint8_t, 3> colours;  // red, green and blue
     int rows;                        // number of rows that have these colours; the others are grey
-    int64_t measured;                // the mean that a camera with colours of its own sends, or 0 for other cameras
+    int64_t measured;  // mean in the sums of a camera that processes colour itself, or 0 for other cameras
     bool told;
   } cases[] = {
       {{255, 200, 150}, kSize, 0, true},
       {{128, 255, 255}, kSize, 0, true},
       {{255, 255, 255}, 2, 0, false},
-      // The camera's tone has lifted these samples.
       {{250, 250, 250}, kSize, 0, false},
+      // In the next case the camera's tone has lifted the samples. In the case after it, the camera's gains have
+      // amplified red and green.
       {{253, 253, 253}, kSize, 230, false},
-      {{255, 255, 100}, kSize, 90, false},  // the camera's gains have amplified red and green
+      {{255, 255, 100}, kSize, 90, false},
       {{255, 255, 255}, kSize, 90, true},
       {{220, 220, 220}, kSize, 255, true},
   };

@@ -40,7 +40,7 @@ void turn_picture(IspFormat format, const uint8_t* from, int width, int height, 
     const int out_width = t.quarter ? height : width, out_height = t.quarter ? width : height;
     const size_t out_pitch = isp_row_bytes(format, out_width);
     const E max = static_cast<E>(t.max);
-    // Where the picture's pixel (0, 0) comes from, and the steps that lead to the next column and row.
+    // Returns the place in `from` of the pixel that comes to (x, y) in the turned picture.
     const auto place = [&](int x, int y) {
       if (t.quarter == 90) {
         const int column = x;

@@ -18,7 +18,8 @@
 namespace {
 
 constexpr int kSmallestBand = 16;
-// Number of copies of each histogram, which are used in turn: equal neighbours would wait for each other.
+// Number of copies of each histogram. Neighbours are counted in different copies: in the same one, equal neighbours
+// would have to wait for each other.
 constexpr int kParts = 4;
 
 template <class T>
@@ -96,7 +97,7 @@ class Renderer : public IspRenderer {
 
   IspPipeline& p_;
 
-  // These fields belong to the frame in work.
+  // These fields belong to the frame that is being rendered.
   IspFormat format_{};
   const RowSet* set_ = nullptr;
   const RowOps<S>* ops_ = nullptr;
@@ -104,27 +105,27 @@ class Renderer : public IspRenderer {
   Target target_;
   Mosaic<S> mosaic_;
   const S* callers_ = nullptr;          // the picture that a caller's own demosaicing has made
-  int step_ = 3;                        // number of elements of its pixels
-  const AhdFrame<S>* whole_ = nullptr;  // colours that were made for the whole frame before
+  int step_ = 3;                        // number of elements of a pixel in callers_
+  const AhdFrame<S>* whole_ = nullptr;  // the colours of the whole frame, if they were made before its rows are drawn
   bool make_grey_ = false, use_matrix_ = false, vignetting_ = false;
   std::array<int32_t, 9> matrix_{};
   PictureRect inverted_{};  // the blinking rectangle of the exposure
 
   // These fields are kept from frame to frame.
   FrameTables<S> tables_;
-  TableInputs wanted_;  // belongs to the frame in work, until its tables are made
+  TableInputs wanted_;  // belongs to the frame that is being rendered, until its tables are made
   std::vector<double> vignet_;
   std::array<double, 4> vignet_in_{};
   Buffer working_, sized_, for_caller_, without_dark_;
-  IspTable tone_, straight_;  // the tone that the camera has applied to the samples, and the way back
+  IspTable tone_, straight_;  // the tone that the camera has applied to the samples, and its inverse
   AhdFrame<S> ahd_;
   std::vector<uint32_t> raw_bins_;
   platform::Mutex scratch_lock_;
   std::vector<std::unique_ptr<Scratch<S>>> scratch_;  // scratch_lock_ guards this while rows are drawn
 };
 
-// Whether a curve is applied. The built-in curve belongs to USB3 cameras, a caller's own to every camera that may have
-// one.
+// Whether a curve is applied. The built-in curve is only for USB3 cameras. A caller's own curve is for every camera
+// that may have one.
 static bool curve_in_use(const IspPipeline& p, const IspState& s) {
   const bool own = p.depth == 8 ? s.curve8 != nullptr : s.curve16 != nullptr;
   return p.params.color && p.params.curve_allowed && !p.params.camera_color && (s.settings.process_flags & kIspCurve) &&
@@ -188,7 +189,8 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative, bool dark) {
       vignet_in_ = wanted;
     }
   }
-  // The rectangle is inverted in three of four frames. It counts in the full frame.
+  // The rectangle is inverted in three of four frames. r counts pixels of the full frame, and inverted_ those of the
+  // present one.
   inverted_ = {};
   if (!f_.still && s.ae_rect_shown && s.blink % 4 != 1) {
     const PictureRect& r = s.areas[static_cast<size_t>(IspArea::Exposure)];
@@ -244,8 +246,8 @@ std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) 
 // Takes the dark field off the samples, and returns false if there is no memory. Only the samples grow with the light:
 // after white balance, tone, levels and curve a difference is no longer what the sensor has added.
 //
-// Black balance and linear tables take off what all samples have in the dark, and turn the lowest ones into 0. So much
-// is left to them, or it would be taken off twice.
+// Black balance and linear tables take off what all samples have in the dark, and turn the lowest ones into 0. The dark
+// field leaves this part to them, or it would be taken off twice.
 template <class S>
 bool Renderer<S>::take_off(const DarkSamples& dark) {
   const size_t width = static_cast<size_t>(f_.width), height = static_cast<size_t>(f_.height);
@@ -260,7 +262,8 @@ bool Renderer<S>::take_off(const DarkSamples& dark) {
     while (table && level < common && table[level + 1] == 0) ++level;
     return level;
   };
-  std::array kept{std::vector<S>(width), std::vector<S>(width)};  // what is left, in even rows and in odd ones
+  // The levels that the dark field leaves, in even rows and in odd ones.
+  std::array kept{std::vector<S>(width), std::vector<S>(width)};
   for (int y = 0; y < 2; ++y) {
     std::vector<S>& row = kept[static_cast<size_t>(y)];
     for (size_t x = 0; x < width; ++x) row[x] = x < 2 ? left(static_cast<int>(x), y) : row[x - 2];
@@ -278,7 +281,7 @@ bool Renderer<S>::take_off(const DarkSamples& dark) {
   return true;
 }
 
-// Puts a row into out, without what of its dark field is above `kept`.
+// Copies a row to out, and subtracts from each sample the part of its dark level that is above `kept`.
 template <class S>
 void Renderer<S>::subtract(const S* __restrict samples, const uint8_t* __restrict dark, const S* __restrict kept,
                            S* __restrict out) const {
@@ -289,8 +292,8 @@ void Renderer<S>::subtract(const S* __restrict samples, const uint8_t* __restric
   }
 }
 
-// Does the same for cameras that have applied a tone, which bends the dark field, too: the brighter a sample is, the
-// less of it is left.
+// Does the same for cameras that have applied a tone. The tone has changed the dark levels, too: the brighter a sample
+// is, the less of its dark level is left.
 template <class S>
 void Renderer<S>::subtract_before_tone(const S* samples, const uint8_t* dark, const S* kept, S* out) const {
   const int spare = p_.params.raw_depth - p_.depth;
@@ -580,8 +583,8 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const auto room = [&](Buffer& buffer, int width, int height) {
     return buffer.get(isp_row_bytes(format_, width) * static_cast<size_t>(height));
   };
-  // Room for the picture before it is turned is taken when it is first needed.
-  uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();  // before it is turned
+  // upright is the picture before it is turned. Its memory is taken when it is first needed.
+  uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();
   uint8_t* working = sized ? room(working_, f_.width, f_.height) : upright;
   if (!upright || !working || !run({working})) return false;
   tell_histograms(s);

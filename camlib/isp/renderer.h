@@ -13,9 +13,9 @@ struct IspState;
 struct IspFrame {
   int width = 0, height = 0;            // size of the raw frame
   int out_width = 0, out_height = 0;    // size of the picture, before it is turned
-  int full_width = 0, full_height = 0;  // the size from whose middle vignetting counts
+  int full_width = 0, full_height = 0;  // size of the full frame, from whose middle vignetting is counted
   int binning = 1, phase = 0;
-  int added = 1;  // number of samples whose sum each sample is
+  int added = 1;  // number of samples that were added up for each sample of the frame
   IspMethod method = IspMethod::Bilinear;
   PictureRect region{};  // in pixels of the raw frame; an empty region stands for all of it
   bool still = false;

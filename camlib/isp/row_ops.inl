@@ -99,7 +99,8 @@ INLINE void put_narrow(S* p, Vec<T> v) {
     if constexpr (from == 4 && to == 1) {
       _mm_storeu_si32(p, _mm_packus_epi16(_mm_packs_epi32((Raw)v, (Raw)v), (Raw)v));
     }
-    if constexpr (from == 4 && to == 2) {  // samples of 16 bits without a sign are shifted out of the way of the limits
+    // Packing limits values as if they had a sign, so samples are first shifted into that range.
+    if constexpr (from == 4 && to == 2) {
       const Raw shifted = _mm_sub_epi32((Raw)v, _mm_set1_epi32(32768));
       _mm_storeu_si64(p, _mm_add_epi16(_mm_packs_epi32(shifted, shifted), _mm_set1_epi16(-32768)));
     }
@@ -269,7 +270,7 @@ void bilinear(const S* up, const S* mid, const S* down, int width, int green, S*
   }
 }
 
-// Multiplies by sums of pairs of 16-bit products; a and b hold 16-bit samples of up to 15 bits.
+// Applies a matrix by sums of pairs of 16-bit products. r, g and b hold 16-bit lanes, with samples of up to 15 bits.
 struct PairMatrix {
   explicit INLINE PairMatrix(const int32_t* m) {
     for (int row = 0; row < 3; ++row) {
@@ -414,8 +415,8 @@ struct Interleave {  // Makes three vectors of 64 pixels.
 };
 #elif ROW_BYTES == 32
 struct Interleave {  // Makes three vectors of 32 pixels.
-  // Returns where the bytes of a colour come to lie in 48 bytes of the picture, with its three parts of 16 laid over
-  // each other.
+  // Moves the bytes of a colour to their places in the picture, for three parts of 16 bytes at once: merge then takes
+  // from each colour the bytes that belong to a part.
   static INLINE Raw spread(const uint8_t* row, __m128i places) {
     return _mm256_shuffle_epi8((Raw)at(row), _mm256_broadcastsi128_si256(places));
   }
@@ -493,7 +494,7 @@ template <class V>
 INLINE V quarter(V v) {  // rounds towards zero
   return (v + ((v < 0) & 3)) >> 2;
 }
-// The lanes for sums of a few samples, and for their differences.
+// The type of lanes that can hold sums of a few samples, and their differences.
 template <class S>
 struct SumLanes {
   using Type = int32_t;

@@ -38,7 +38,8 @@ template <class T>
 struct VngRow {
   T* samples;
   T *own, *opposite;  // the row's own colour beside green, and the third colour
-  // The colours that the pixels above and below also lack, those in the same column and those in the next.
+  // What the rows above and below need for the colour that their own pixels lack: straight is for pixels in the same
+  // column, diagonal for those in the next columns.
   T *straight, *diagonal;
   // Differences along these directions; the row below holds the other directions.
   T *north, *side, *northeast, *northwest;

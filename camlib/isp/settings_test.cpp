@@ -96,7 +96,7 @@ TEST(Settings, SurviveClosingAndAnotherResolution) {
   EXPECT_EQ(isp_settings(p.get()), before);
   EXPECT_EQ(isp_get_rect(p.get(), IspArea::Exposure), (PictureRect{32, 24, 160, 120}));
 
-  // Without a key the settings block does the same.
+  // Without a key nothing is read from the store, and the settings block gives the same settings.
   params.key.clear();
   params.settings = &before;
   p = isp_create(params, nullptr);
@@ -121,7 +121,7 @@ TEST(Settings, GainsOfTheRgbMode) {
 
 TEST(Settings, HostileBlock) {
   IspSettings s;
-  // These bytes hold numbers out of range, and values that are no numbers.
+  // All bits are set, which gives numbers out of range, and values that are no numbers.
   memset(static_cast<void*>(&s), 0xFF, sizeof s);
   s.level_low = s.level_high = {5, 5, 5, 5};
   s.process_flags = 0;

@@ -1,5 +1,5 @@
 // The pipeline in its slow, obvious form: pixel by pixel, one stage after the other over the whole frame. The tests
-// compare the fast one with it, byte for byte.
+// compare the fast pipeline with this one, byte for byte.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -183,7 +183,7 @@ inline void demosaic_ahd(const Mosaic& m, Image& out) {
       for (int x = 2; x < m.width - 2; ++x) f(x, y, static_cast<size_t>(m.color(x, y)));
     }
   };
-  // The candidates hold the border's colours around their inside.
+  // Both candidates keep the colours of the border; only the pixels inside are made here.
   std::array<Image, 2> candidates{out, out}, ycc{out, out};
   for (size_t k = 0; k < 2; ++k) {
     Image& p = candidates[k];

@@ -1,4 +1,4 @@
-// The linear tables that direct-sensor cameras start with: straight lines through a few points.
+// The linear tables with which some cameras start: straight lines through a few points.
 #pragma once
 #include <array>
 #include <cstddef>
