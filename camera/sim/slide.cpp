@@ -31,7 +31,7 @@ float grain(float x, float y) {
   return mix(mix(corner(0, 0), corner(1, 0), x - left), mix(corner(0, 1), corner(1, 1), x - left), y - top) / 32768 - 1;
 }
 
-// Returns which part of a pixel lies inside an edge that is `depth` away.
+// Returns the share of a pixel that lies inside an edge. depth tells how far inside the middle of the pixel lies.
 float inside(float depth, float blur) {
   const float t = std::clamp(depth / blur + 0.5f, 0.f, 1.f);
   return t * t * (3 - 2 * t);
@@ -61,7 +61,7 @@ struct Stain {
 
 struct Cell {
   Outline body, nucleus, nucleolus;
-  float pink, violet, dense;  // pink and violet stain the plasma, dense the nucleus
+  float pink, violet, dense;  // amounts of dye: pink and violet in the plasma, dense in the nucleus
 
   float reach() const { return body.radius * 1.45f + 1.5f; }
   void stain(float x, float y, float blur, Stain& to) const {

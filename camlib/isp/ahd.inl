@@ -36,7 +36,7 @@ void ahd_colors(const S* const raw[3], const S* const greens[3], int width, int 
   }
 }
 
-// Makes luma and chroma in studio range. Samples within their depth stay within it.
+// Makes luma and chroma in studio range, whose black is 16 at 8 bits. So no result exceeds the depth of the samples.
 template <class S>
 void ahd_ycc(const S* b, const S* g, const S* r, int width, int max, S* __restrict y, S* __restrict u,
              S* __restrict v) {

@@ -77,7 +77,7 @@ struct IspParams {
   IspFormat format = IspFormat::Rgb24;
   int width = 0, height = 0;          // size of the picture
   int raw_width = 0, raw_height = 0;  // size of the raw frame, or 0 if it is the size of the picture
-  int resolution = 0;  // with exposure_per_resolution, this is part of the exposure time's name in the settings
+  int resolution = 0;  // if exposure_per_resolution is set, this is part of the exposure time's name in the settings
   bool exposure_per_resolution = false;
   std::string key;  // the place where settings are kept, or empty if they are not kept
   // If not null, the pipeline starts with these settings in place of the kept ones.

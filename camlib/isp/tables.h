@@ -19,7 +19,8 @@ struct WbGains {
   int64_t smallest() const;
   std::array<uint16_t, 3> for_camera() const;  // a gain of 256 changes nothing
 };
-IspTable wb_table(int depth, const WbGains&, int channel);  // never amplifies the weakest channel
+// Gains count as multiples of the smallest one, whose channel stays as it is.
+IspTable wb_table(int depth, const WbGains&, int channel);
 IspTable black_table(int depth, int level);
 
 // ---- Tone

@@ -61,7 +61,7 @@ INLINE Vec<int16_t> divide(Vec<int16_t> sum, Vec<int16_t> n) {
   return sum < 0 ? -exact : exact;
 }
 INLINE Vec<int32_t> divide(Vec<int32_t> sum, Vec<int32_t> n) {
-  // The result lies half a step off the whole numbers, where rounding does no harm.
+  // With half a unit more, no quotient comes near a whole number, where rounding could change the result.
   const Vec<float> size = __builtin_convertvector(size_of(sum), Vec<float>) + 0.5f;
   const Vec<int32_t> q = __builtin_convertvector(size / __builtin_convertvector(n, Vec<float>), Vec<int32_t>);
   return sum < 0 ? -q : q;
@@ -85,7 +85,7 @@ void vng_finish(const S* const raw[5], const VngRow<T> rows[3], int width, int g
         most(most(most(north, south), most(east, west)), most(most(northeast, southwest), most(northwest, southeast)));
     const Vec<T> threshold = low + (high >> 1);
 
-    // missing: green where the pixel is not, else the row's other colour
+    // missing is green where the pixel isn't green, and else the other colour of its row.
     Vec<T> n{}, sum_same{}, sum_missing{}, sum_opposite{};
     const auto add = [&](Vec<T> gradient, Vec<T> same, const T* missing, const T* other) INLINE_LAMBDA {
       const Vec<T> chosen = gradient <= threshold;

@@ -1,4 +1,4 @@
-// Tests what the sensors of USB2 cameras without an FPGA are told.
+// Tests which values are written to the sensors of USB2 cameras without an FPGA.
 #include <gmock/gmock.h>
 
 #include "camlib/sim/testing_boards.h"

@@ -143,7 +143,7 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
 TEST_F(Kernel, OnePushWhiteBalanceGivesNeutralGrey) {
   Pipeline device(8, 0);
   ASSERT_TRUE(device.open());
-  isp_put_wb_gain(device.p, {60, 0, -60});  // earlier gains do not count
+  isp_put_wb_gain(device.p, {60, 0, -60});  // the measurement must not depend on earlier gains
   isp_put_rect(device.p, IspArea::WhiteBalance, {10, 12, 20, 16});
   const PictureRect region{6, 10, 24, 26};  // the upper half of this region is grey in a yellow light
   std::vector<uint8_t> samples;

@@ -11,7 +11,7 @@ struct SimSensor {
     uint16_t number, value;  // register and value by which the sensor shows that it is ready
   } identity[2]{};
   uint16_t reset = 0;  // the register that sets all others back
-  uint16_t standby;    // a register; the sensor runs while it holds the value `running`
+  uint16_t standby;    // register that stops and starts the sensor, which runs while it holds the value `running`
   int running = 0;
   bool gate = true;  // whether the FPGA's gate must be open, too
   struct {

@@ -245,7 +245,7 @@ void SimScene::fill(uint32_t number, size_t offset, std::span<uint8_t> out) {
     done += n;
     offset += n;
   }
-  // Behind the samples comes the trailer if there is an image processor, or else the number.
+  // Behind the samples comes the trailer if there is an image processor, or else the frame's number.
   if (frame_.look && done < out.size()) {
     const auto all = trailer(number);
     for (; done < out.size() && offset - samples < all.size(); done++, offset++) out[done] = all[offset - samples];

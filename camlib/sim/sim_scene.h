@@ -36,7 +36,7 @@ struct SimFrame {
   uint32_t header = 0;                  // number of bytes before the samples; the frame ends with the same bytes
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // number of fields in which the rows are sent (see send)
-  int row = 0;                          // the readout row tells which defective pixels show
+  int row = 0;                          // number of the readout row, which tells what defective pixels show
   double exposure_us = 0, gain = 1;
   double light = 1;    // the light that falls on a pixel, where 1 falls on a pixel of the full size
   double line_us = 0;  // length of a line in microseconds: the sensor is exposed for whole lines
