@@ -82,7 +82,7 @@ bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_
     } else {
       all = false;
     }
-    Morvessa_SetDemosaic(api.Zentrix_deBayer);  // for raw files
+    Morvessa_SetDemosaic(api.Zentrix_deBayer);  // with this function, Morvessa turns raw files into colour pictures
     fill(api);
     g_zentrix = api;
   }

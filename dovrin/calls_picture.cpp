@@ -28,7 +28,7 @@ PackedDib copy_raw(const Frame& frame) {
   return image;
 }
 
-// The current picture for callers: the still, or the current frame, or the stack that is shown in its place.
+// The picture that callers get: the still, the current frame, or the live stack that is shown in the frame's place.
 struct Current {
   Current(Session* s, bool still, DovrinFormat format = kFormatRgb) {
     if (s) frame = s->current(still);

@@ -151,7 +151,7 @@ TEST(Camera, AStackGetsAllBitsOfItsFrames) {
 }
 
 TEST(Camera, AStackSeesNoFrameFromBeforeItBegan) {
-  const FastCamera fast("Usb3SonyIspCmos19M8");  // so that a frame is always on its way
+  const FastCamera fast("Usb3SonyIspCmos19M8");  // this model is so fast that a frame is always on its way
   const auto& [window, h, camera] = fast;
   ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, 1), 0);
   for (int flip = 0; flip < 4; ++flip) {

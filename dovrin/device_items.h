@@ -1,15 +1,15 @@
-// The numbered settings of video devices of the two families, for dovrin_get_fbs and dovrin_get_nxp.
+// The numbers of the settings that dovrin_get_fbs and dovrin_get_nxp take, for two families of video devices.
 #pragma once
 
 namespace fbs {
 enum Item {
-  kColourMode = 1,  // colour, grey, negative
+  kColourMode = 1,  // 0 for colour, 1 for grey, 2 for negative
   kFlipH = 3,
   kFlipV = 4,
   kMains = 6,
   kAutoExposure = 7,
   kBalance = 8,
-  kTime = 12,  // in ms
+  kTime = 12,  // exposure time in ms
   kGain = 14,
   kSharpness = 65,
   kSaturation = 66,
@@ -38,6 +38,6 @@ enum Item {
   kHeight = 10,
   kGains = 14,  // blue << 8 | red
   kBalance = 16,
-  kTime = 17,  // in ms
+  kTime = 17,  // exposure time in ms
 };
 }  // namespace nxp

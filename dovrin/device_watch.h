@@ -10,7 +10,7 @@ namespace dovrin {
 
 class DeviceWatch {
  public:
-  explicit DeviceWatch(platform::WindowId window);  // the window gets UM_CAMERA_LIST
+  explicit DeviceWatch(platform::WindowId window);  // `window` gets UM_CAMERA_LIST when cameras come or go
 
  private:
   std::vector<DovrinDeviceInfo> known_;

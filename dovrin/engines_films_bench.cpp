@@ -1,5 +1,5 @@
-// Measures how well films keep the times of their pictures when the camera changes its pace, as automatic exposure
-// makes it: the share of pictures that are shown more than a tenth of a second too early or too late.
+// Measures how well recorded films keep the times of their pictures when automatic exposure changes the camera's frame
+// rate. Prints the share of pictures that are shown more than a tenth of a second too early or too late.
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -21,7 +21,7 @@ const std::string kPath = std::filesystem::temp_directory_path() / ("films" + st
 
 struct Series {
   const char* name;
-  // Returns the part of the usual frames per second that the camera reaches at a time in seconds.
+  // Returns the camera's frame rate at a time in seconds, as a part of its usual frame rate.
   std::function<double(double)> pace;
 };
 

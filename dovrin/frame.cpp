@@ -32,7 +32,7 @@ FramePtr FramePool::take(size_t pixels, size_t raw) {
     if (free_.empty()) {
       frame = std::make_unique<Frame>();
     } else {
-      frame = std::move(free_.back());  // the frame that was used last is still in the cache
+      frame = std::move(free_.back());  // the frame that was used last is still in the processor's cache
       free_.pop_back();
     }
     ++in_use_;

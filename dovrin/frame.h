@@ -24,11 +24,11 @@ struct Frame {
   bool still = false;
   std::shared_ptr<const void> stack;  // the run of live stacking that gets the frame, or null
   uint32_t number = 0;                // the frame's number within its source
-  Block pixels;                       // 24 bits; rows are stored bottom-up and padded to 4 bytes
-  Block raw;                          // the sensor's samples; rows as the camera sends them, without padding
+  Block pixels;  // the picture with 24 bits a pixel; rows are stored bottom-up and padded to 4 bytes
+  Block raw;     // the sensor's samples; rows as the camera sends them, without padding
   int raw_width = 0, raw_height = 0, raw_bits = 0;  // raw_bits is 0 if there are no samples
   uint32_t fourcc = 0;
-  DovrinFacts facts;                           // the calibration is that for the magnification when the frame came
+  DovrinFacts facts;  // facts.calibration belongs to the magnification that was set when the frame came
   std::chrono::steady_clock::time_point came;  // the same time as facts.came, but by a clock that nobody can set
 
   DibView view() const;
@@ -36,7 +36,7 @@ struct Frame {
 };
 using FramePtr = std::shared_ptr<Frame>;  // when the last pointer is gone, the frame returns to its pool
 
-// For any thread. Frames may outlive the owner of their pool.
+// Lends frames to any thread. Frames may outlive the owner of their pool.
 class FramePool : public std::enable_shared_from_this<FramePool> {
  public:
   // `most_bytes` is the limit for frames that wait for the disk or a window. The few frames that every source needs
@@ -46,12 +46,13 @@ class FramePool : public std::enable_shared_from_this<FramePool> {
   // there is no memory.
   FramePtr take(size_t pixels, size_t raw);
   void trim();  // frees all unused frames; called after a recording, which needs more frames than a live picture
-  // Returns whether another frame may wait for the disk. Waiting frames may take 1 / part of most_bytes.
+  // Returns whether another frame may wait for the disk. All waiting frames together may take 1 / part of most_bytes.
   bool may_wait(const Frame& frame, int part);
 
  private:
   void give_back(Frame* frame);
-  // The frame being filled, the newest, the current, the shown one, one that waits to be shown, and a spare one.
+  // Number of frames that every source needs: the one being filled, the newest, the current, the shown one, one that
+  // waits to be shown, and a spare one.
   static constexpr size_t kAlways = 6;
 
   const uint64_t most_bytes_;

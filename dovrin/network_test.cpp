@@ -55,7 +55,7 @@ TEST(Network, PlaysAFile) {
   ASSERT_TRUE(writer.open(path.toStdString(), dovrin::VideoWriter::kFile, {64, 48, 25}, error));
   PackedDib frame = PackedDib::create(64, 48, 24);
   const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 250; ++i) {  // ten seconds
+  for (int i = 0; i < 250; ++i) {  // these frames last ten seconds
     const DibEdit e = frame.edit();
     memset(e.rows, i, e.stride * 48);
     ASSERT_TRUE(writer.write(frame.view(), start + std::chrono::milliseconds(40 * i)));

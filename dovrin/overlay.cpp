@@ -156,7 +156,7 @@ void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, 
     const QColor inner = colour(l.colour), edge = qGray(inner.rgb()) > 127 ? Qt::black : Qt::white;
     QPainterPath text;
     text.addText(x + (width - metrics.horizontalAdvance(l.text)) / 2, y + metrics.ascent(), font, l.text);
-    // Yellow can't be read on a bright field, blue on a dark one.
+    // The text gets an edge because yellow can't be read on a bright picture, and blue can't on a dark one.
     if (!txt.background) painter.strokePath(text, QPen(edge, thick, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     painter.fillPath(text, inner);
     y += height;

@@ -13,7 +13,7 @@
 
 namespace dovrin {
 namespace {
-constexpr uint64_t kClarityTime = 300;  // in ms
+constexpr uint64_t kClarityTime = 300;  // time between two measurements of the sharpness in ms
 }
 
 void Picture::start() {
@@ -144,8 +144,8 @@ std::chrono::system_clock::time_point Picture::draw(QPainter& painter, QPoint or
   if (!scaled) return {};
 
   if (!scaled->covers.isEmpty()) {
-    // The painter's size of one pixel of the scaled picture. At an unchanged zoom that is a pixel of the screen, so the
-    // picture is simply copied.
+    // Size of one pixel of the scaled picture in the painter's units. While the zoom is unchanged, such a pixel is
+    // exactly one of the screen, so the picture is simply copied.
     const View& made = scaled->view;
     const double factor = made.num == view.num && made.den == view.den
                               ? 1 / ratio

@@ -20,21 +20,23 @@ class Picture {
   void start();
   void stop();
 
-  // Shows a frame, or a stack in its place. May be called from any thread. A picture is scaled only if it is the newest
-  // one when the window has painted the picture before.
+  // Shows a frame, or a stack in its place. May be called from any thread. Of the pictures that come before the window
+  // has painted the last one, only the newest is scaled.
   void put(FramePtr frame);
   struct Stack {
-    PackedDib image;  // 24 bits
+    PackedDib image;  // has 24 bits a pixel
     DovrinFacts facts;
   };
   void put(Stack stack);
 
-  // For the main thread; see dovrin_draw. Never waits. Returns the time when the drawn picture was taken.
+  // Draws the picture as dovrin_draw does, on the main thread and without waiting. Returns the time when the drawn
+  // picture was taken.
   std::chrono::system_clock::time_point draw(QPainter& painter, QPoint origin, int num, int den, const QRect& area);
   QSize size() const;   // returns the size of the newest picture
   Stack stack() const;  // returns the newest picture if it is a stack; otherwise its image is null
 
-  // The sharpness of the picture. It is measured a few times a second while put_measure(true) holds.
+  // Switches the measurement of the picture's sharpness on or off. It is made a few times a second, and `clarity` has
+  // the result.
   void put_measure(bool on);
   std::atomic<double> clarity = 0;
 
@@ -44,7 +46,7 @@ class Picture {
     Stack stack;
     DibView view() const { return frame ? frame->view() : stack.image ? stack.image.view() : DibView{}; }
   };
-  struct View {  // in pixels of the screen; `part` is the part of the picture at that zoom
+  struct View {  // a zoom, and the part of the enlarged picture that the window shows, in pixels of the screen
     int num = 0, den = 0;
     QRect part;
     bool operator==(const View&) const = default;

@@ -17,7 +17,7 @@ namespace dovrin {
 const DovrinSetup& setup();
 // Returns the application's profile, which exists between marker_init and marker_fini.
 std::optional<platform::SettingsKey> profile();
-// An empty name keeps the present library.
+// Loads the camera libraries, and returns false if one can't be loaded. An empty name keeps the present library.
 bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_name);
 
 class Session : public Sink {
@@ -37,7 +37,7 @@ class Session : public Sink {
   void put_trigger(TriggerMode mode);
   bool snap();
   bool put_still(const DibView& picture);
-  FramePtr current(bool still);         // returns null if there is none
+  FramePtr current(bool still);         // returns the current frame or the last still, or null if there is none
   void take_announced(FramePtr frame);  // makes the frame the current one; null stands for the newest frame
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
   void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
@@ -49,7 +49,7 @@ class Session : public Sink {
   bool record(const QString& path, uint32_t seconds, uint32_t frames, QString& error, const std::string& observer = {});
   bool broadcast(const QString& url, QString& error);
   void stop_recorder(Use);
-  void overlay_changed();  // call this after each change
+  void overlay_changed();  // call this after each change of `overlay`
   bool capture_dark(int frames);
   double rate() const;  // returns frames per second, or 0 if that is unknown
   uint32_t frames() const { return count_; }
@@ -70,7 +70,7 @@ class Session : public Sink {
   const DovrinDeviceInfo info;
   std::unique_ptr<Source> source;
   std::atomic<bool> keep_raw = false;
-  Overlay overlay;  // for the main thread
+  Overlay overlay;  // only the main thread uses it
   Picture picture;
 
  private:
@@ -81,7 +81,8 @@ class Session : public Sink {
   void keep_look();
   void reopen(int64_t position, DovrinState state);
   void announce(FramePtr frame);
-  std::shared_ptr<const Overlay> captured_overlay() const;  // returns a copy, or null if captures have no overlay
+  // Returns a copy of `overlay`, or null if captures have none.
+  std::shared_ptr<const Overlay> captured_overlay() const;
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Use, RecordPlan plan, QString& error);
 
@@ -99,17 +100,17 @@ class Session : public Sink {
   std::atomic<DovrinState> state_ = kStateStopped;
   std::atomic<bool> trigger_ = false;  // true in the trigger modes, and false in video mode
   std::atomic<uint32_t> count_ = 0;
-  // In pixels per metre: the user's magnification, and the scale that is noted in a video file.
+  // In pixels per metre: the magnification that the user has chosen, and the scale that is noted in a video file.
   std::atomic<double> magnification_ = 0, scale_ = 0;
   bool started_ = false;
-  uint64_t paused_since_ = 0;  // for the main thread
+  uint64_t paused_since_ = 0;  // time in ms when the pause began; only the main thread uses it
 
   platform::Mutex hook_lock_;  // held while the hook runs
   DovrinHook hook_ GUARDED_BY(hook_lock_);
   std::shared_ptr<Stacked> stacked_ GUARDED_BY(hook_lock_);
 
   mutable platform::Mutex lock_;
-  std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // one for each Use
+  std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // has a recorder for each Use
   FramePtr newest_ GUARDED_BY(lock_), current_ GUARDED_BY(lock_), still_ GUARDED_BY(lock_);
   bool announced_ GUARDED_BY(lock_) = false;  // whether a message for the newest frame is on its way
   bool still_wanted_ GUARDED_BY(lock_) = false;
@@ -117,7 +118,7 @@ class Session : public Sink {
   std::deque<uint64_t> times_ GUARDED_BY(lock_);  // the times in ms when the last frames came
 };
 
-Session* session(DovrinHandle);  // returns null if there is none, or if it was stopped
+Session* session(DovrinHandle);  // returns null if the handle has no session, or if its source was stopped
 
 // Returns f(session) for the handle's session. If there is no such session, returns `otherwise` or an empty value.
 template <class F, class... Otherwise>

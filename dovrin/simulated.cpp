@@ -14,7 +14,8 @@
 namespace dovrin {
 namespace {
 
-constexpr double kFrameTime = 33000, kLowLightTime = 250000;  // in microseconds
+// Time of a frame in microseconds, and the longest one with kControlLowLight.
+constexpr double kFrameTime = 33000, kLowLightTime = 250000;
 
 struct Control {
   DeviceControl id;
@@ -123,7 +124,7 @@ class SimulatedDevice : public VideoDevice {
             .gamma = value(kControlGamma) / 100.0,
             .sharpness = value(kControlSharpness) / 7.0};
   }
-  // Changes the values of automatic modes, after a picture that was taken with this gain.
+  // Changes the values of controls in automatic mode, after a picture that was taken with this gain.
   virtual void follow(const sim::Advice& advice, double /*gain*/) REQUIRES(lock_) {
     if (automatic(kControlExposure)) {
       exposure_us_ = std::clamp(advice.exposure_us, 100.0, value(kControlLowLight) ? kLowLightTime : kFrameTime);
@@ -165,7 +166,7 @@ class SimulatedDevice : public VideoDevice {
   VideoPicture picture_, still_{1280, 960, true};
   bool snap_ = false;
 
-  // These members belong to the stream's thread.
+  // Only the stream's thread uses these members.
   sim::VideoCamera camera_{sim::Setting::of_environment()};
   VideoPicture shown_;
   uint64_t last_frame_ = 0;
@@ -204,8 +205,8 @@ class ItemDevice : public SimulatedDevice {
     choose_item(time_item, exposure_us_ / 1000);
     return (light / exposure_us_ - 1) * kGainSteps;
   }
-  // Returns whether to measure white in this frame: always over the whole picture, but in the rectangle only once for
-  // each request.
+  // Returns whether to measure white in this frame. kGlobal does so in every frame, kInRectangle only once for each
+  // request.
   bool takes_balance() {
     return std::exchange(measures_once_, false) ? at(balance_item_) != kManual : at(balance_item_) == kGlobal;
   }

@@ -20,16 +20,17 @@ class Sink {
   // only used until this function returns.
   virtual void deliver(FramePtr frame, const DibView& deep) = 0;
   virtual void still_failed() = 0;                   // a requested still will not come
-  virtual void event(int code, intptr_t value) = 0;  // UM_CAMERA_EVENT
+  virtual void event(int code, intptr_t value) = 0;  // sends UM_CAMERA_EVENT to the window
   virtual void size_changed() = 0;
-  // The scale that is noted in a video file; called before the first frame.
+  // Takes the scale that is noted in a video file. Is called before the first frame.
   virtual void put_scale(double pixels_per_metre) = 0;
   virtual void ended(DovrinState state) = 0;  // the source has ended by itself: `state` is kStateStopped or kStateEnd
 };
 
 enum ItemFamily { kFbs, kNxp };  // the two families of video devices with numbered settings
 
-// An open source of any kind, for the main thread. The defaults here are for kinds of sources that lack the ability.
+// An open source of any kind, which only the main thread uses. The defaults here are for kinds of sources that lack the
+// ability.
 class Source {
  public:
   virtual ~Source() = default;  // stops the source
@@ -39,11 +40,11 @@ class Source {
   // For files: opens the file again, to start at this position; if `paused` is set, it stops at the first picture.
   // Returns false if nothing has changed.
   virtual bool reopen(int64_t /*position*/, bool /*paused*/) { return false; }
-  virtual void stream_lost() {}  // the window has noticed that the stream is over: see dovrin_notify
+  virtual void stream_lost() {}  // is called when the window has noticed that the stream is over: see dovrin_notify
 
   virtual DovrinInterface interface() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }
-  // Returns how to turn dark field and raw frames into the picture: 1 to 8 as in EXIF.
+  // Returns how dark fields and raw frames must be turned to match the picture: 1 to 8 as in EXIF.
   virtual int orientation() { return 1; }
   virtual bool grey() { return false; }  // returns whether red, green and blue are equal
 
@@ -54,7 +55,8 @@ class Source {
 
   virtual int64_t duration() { return 0; }  // in units of 100 ns, like all positions
   virtual int64_t position() { return 0; }
-  virtual void seek(int64_t /*position*/) {}  // only while the file plays, and not to its start
+  // Moves to a position in a file, but only while the file plays, and not to its start.
+  virtual void seek(int64_t /*position*/) {}
 
   // Settings that the library offers for all kinds of sources.
   virtual int flip() { return 0; }  // returns bits of DovrinFlip
@@ -67,8 +69,8 @@ class Source {
   virtual HRESULT put_item(ItemFamily, int /*item*/, int /*value*/) { return E_NOTIMPL; }
   virtual HRESULT item_range(int /*item*/, int& /*min*/, int& /*max*/, int& /*def*/) { return E_NOTIMPL; }
 
-  // The settings of a device that forgets them without power, with value and DeviceControlFlag. The key is a
-  // DeviceControl, or the number of an item with its family, counted from 1, in the upper 16 bits.
+  // The settings to restore for a device that loses them without power. Each has a value and a DeviceControlFlag. The
+  // key is a DeviceControl, or the number of an item with its family, counted from 1, in the upper 16 bits.
   using Settings = std::map<int32_t, std::pair<int32_t, uint32_t>>;
   virtual Settings settings() { return {}; }
   virtual void put_settings(const Settings&) {}
@@ -81,7 +83,7 @@ std::unique_ptr<Source> open_native(const DovrinDeviceInfo&, Sink&);
 std::unique_ptr<Source> open_network(const DovrinDeviceInfo&, Sink&);  // network cameras, files and streams
 std::unique_ptr<Source> open_video(const DovrinDeviceInfo&, Sink&);
 
-// These functions are for dovrin_enum.
+// These functions add the sources that are present to the list of dovrin_enum.
 void list_native(std::vector<DovrinDeviceInfo>&);
 void list_network(std::vector<DovrinDeviceInfo>&);
 void list_video(std::vector<DovrinDeviceInfo>&);

@@ -24,7 +24,7 @@ struct FakeCameraOptions {
   std::vector<std::pair<int, int>> sizes = {{64, 48}, {32, 24}};  // live sizes
   std::vector<std::pair<int, int>> stills = {};                   // if empty, stills have the live size
   int interval_ms = 0;                                            // if 0, frames come only from send()
-  uint32_t flags = 0;                                             // the flags of its model
+  uint32_t flags = 0;                                             // flags of the camera's model
 };
 
 class FakeCamera : public IZentrix,
@@ -104,7 +104,7 @@ class FakeCamera : public IZentrix,
   HRESULT Stop() override {
     end();
     how_ = {};
-    Fan = 0;  // real cameras do the same
+    Fan = 0;  // real cameras also switch their fan off when they stop
     TEC = 0;
     return S_OK;
   }
@@ -230,7 +230,7 @@ class FakeCamera : public IZentrix,
     return S_OK;
   }
 
-  // ---- Settings that are only kept; tests may read and write the members.
+  // ---- Settings that have no effect. They only keep their values, which tests may read and write.
 #define FAKE_KEPT(type, name, first)         \
   std::atomic<type> name{first};             \
   HRESULT put_##name(type value) override {  \
@@ -271,7 +271,7 @@ class FakeCamera : public IZentrix,
   FAKE_KEPT(int, Negative, 0)
 #undef FAKE_KEPT
 
-  // ---- What it can't do; a test that needs more overrides it.
+  // ---- Functions that the fake camera lacks. A test that needs one overrides it.
 #define FAKE_NONE(name, ...)           \
   HRESULT name(__VA_ARGS__) override { \
     return E_NOTIMPL;                  \
