@@ -20,7 +20,7 @@ int offset_of(DibChannel channel) {
   return kDibBlue - channel;
 }
 
-// Makes an 8-bit image from one of 24 bits: reduce(bgr, width, levels) makes a row.
+// Turns an image of 24 bits into one of 8 bits. reduce(bgr, width, levels) makes one row of the new image.
 template <class F>
 Result reduce_to_8(PackedDib& image, const F& reduce) {
   const DibView in = image.view();
@@ -62,7 +62,8 @@ Result dib_to_levels(PackedDib& image) {
   if (depth == 24) return Result::Unchanged;
   if (dib_is_color(image)) return dib_set_bit_count(image, 24);
   const DibView in = image.view();
-  PackedDib levels = PackedDib::create(in.width, in.height, 8);  // the table of this image is a ramp
+  // The colour table of this image is the ramp from 0 to 255.
+  PackedDib levels = PackedDib::create(in.width, in.height, 8);
   if (!levels) return Result::NoMemory;
   const DibEdit out = levels.edit();
   if (depth == 8 && memcmp(in.table, out.table, 4 * 256) == 0) return Result::Unchanged;

@@ -5,7 +5,7 @@ using namespace testing_dib;
 namespace {
 
 TEST(Basic, CopiesRectanglesOfEveryDepth) {
-  // The bits and nibbles of a stored byte belong to pixels from the front on.
+  // The highest bits of a stored byte belong to its first pixel.
   PackedDib bits = PackedDib::create(16, 1, 1), nibbles = PackedDib::create(4, 1, 4);
   bits.edit().rows[0] = 0xA5, bits.edit().rows[1] = 0x3C;
   nibbles.edit().rows[0] = 0x12, nibbles.edit().rows[1] = 0x34;
@@ -50,7 +50,7 @@ TEST(Basic, ColourOperationsAtAllDepths) {
     const char* what;
     Result (*run)(PackedDib&);
     Colour after;
-    int bits;  // depth that an image of 24 bits becomes
+    int bits;  // depth that an image of 24 bits gets
   } const cases[] = {
       {"invert", dib_invert, {55, 155, 205}, 24},
       {"grey", dib_to_gray, {124, 124, 124}, 8},
@@ -66,7 +66,7 @@ TEST(Basic, ColourOperationsAtAllDepths) {
     ASSERT_EQ(c.run(image), Result::Done);
     EXPECT_EQ(image.bits(), c.bits);
     EXPECT_EQ(colour_of(image, 4, 2), c.after);
-    EXPECT_EQ(colour_of(original, 4, 2), before);  // other holders of the image keep it as it was
+    EXPECT_EQ(colour_of(original, 4, 2), before);  // a copy that was made before doesn't change
 
     for (const int depth : {1, 4, 8}) {
       PackedDib indexed = random_image(5, 3, depth);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr int kWidth = 5472, kHeight = 3648;
 
-// Runs both functions in turn, so that a busy moment of the machine meets them alike; the best run of each counts.
+// Runs both functions in turn, so that a busy moment of the machine slows down both. The best run of each counts.
 void compare(const char* name, int rounds, const std::function<void()>& own, const std::function<void()>& other) {
   double best = 1e9, best_other = 1e9;
   own();

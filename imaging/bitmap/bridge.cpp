@@ -96,7 +96,7 @@ Result ipex_resize_dib(const PackedDib& source, PackedDib& destination, bool bic
     cv::resize(less, to, to.size(), 0, 0, bicubic ? cv::INTER_CUBIC : cv::INTER_LINEAR);
   };
   if (source.bits() != 24 || destination.bits() != 24) return Result::Failed;
-  const PackedDib held = source;  // keeps the pixels where they are if both are one image
+  const PackedDib held = source;  // keeps the source's pixels unchanged if both images share them
   const DibEdit out = destination.edit();
   if (!out.rows) return Result::NoMemory;
   const DibView in = held.view();

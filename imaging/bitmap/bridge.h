@@ -12,8 +12,8 @@ namespace cv {
 class Mat;
 }
 
-// These two functions copy, and throw cv::Exception if there is no memory.
-// Takes 24-bit rows, padded to 4 bytes; returns an empty matrix for null.
+// This function and the next one copy the pixels, and throw cv::Exception if there is no memory. This one takes 24-bit
+// rows, padded to 4 bytes, and returns an empty matrix for null.
 cv::Mat ipex_mat_from_bits(const void* rows, int width, int height);
 // Takes any depth; returns an empty matrix for null and for raw frames.
 cv::Mat ipex_mat_from_dib(const PackedDib& image);
@@ -40,4 +40,5 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus();
 // These two functions choose the image of a stack with which the others are aligned: the image whose grey levels have
 // an entropy closest to the mean of all. There are two steps, so that the images needn't be in memory at the same time.
 double ipex_grey_entropy(const PackedDib& image);  // takes a 24-bit image; throws cv::Exception if there is no memory
-int ipex_nearest_to_mean(std::span<const double> entropies);  // returns an index, which is the first one of equals
+// Returns the index of that image; if several are equally close, the first.
+int ipex_nearest_to_mean(std::span<const double> entropies);

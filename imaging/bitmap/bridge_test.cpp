@@ -58,7 +58,7 @@ TEST(Bridge, ResizesEachSideByAreaOrCubic) {
   ASSERT_EQ(ipex_resize_dib(source, larger, true), Result::Done);
   const DibView view = larger.view();
   for (int x = 1; x < 13; ++x) EXPECT_GE(view.rows[3 * x], view.rows[3 * x - 3]);
-  EXPECT_EQ(view.rows[3 * 6], 101);  // the middle of both rows
+  EXPECT_EQ(view.rows[3 * 6], 101);  // the mean of both rows in the middle of their width
 
   PackedDib grey = PackedDib::create(3, 1, 8), none;
   EXPECT_EQ(ipex_resize_dib(source, grey, true), Result::Failed);
@@ -66,7 +66,7 @@ TEST(Bridge, ResizesEachSideByAreaOrCubic) {
 }
 
 TEST(Bridge, BestFocusIsTheMeanEntropy) {
-  // 4 x 4 pixels of 1, 2 and 4 equally frequent grey levels: 0, 1 and 2 bits.
+  // Images of 4 x 4 pixels with 1, 2 and 4 equally frequent grey levels have an entropy of 0, 1 and 2 bits.
   std::vector<double> entropies;
   for (const int levels : {1, 2, 4}) {
     std::vector<uint8_t> rows(48);

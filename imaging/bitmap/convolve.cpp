@@ -14,13 +14,13 @@ struct Tap {
 };
 
 struct Convolution {
-  std::vector<Tap> taps;            // their number is a multiple of four, so the last ones may weigh nothing
+  std::vector<Tap> taps;            // their number is a multiple of four, so the last ones may have a weight of 0
   int64_t lowest = 0, highest = 0;  // the lowest and highest sum that there can be
   int64_t divisor = 1;
   int32_t bias = 0, strength = 10;
 };
 
-constexpr int64_t kExact = 1 << 24;  // single precision divides whole numbers below this exactly
+constexpr int64_t kExact = 1 << 24;  // below this, a division in single precision gives the right whole number
 
 template <class Sum>
 ROW_FUNCTION void add_taps(const uint8_t* in, const Tap* tap, int count, Sum* __restrict sums) {

@@ -9,11 +9,12 @@ using namespace bitmap;
 namespace {
 
 uint8_t magnitude(int a, int b) {
-  // The sum is exact, since it lies below 2^24.
+  // Single precision holds the sum exactly, since it lies below 2^24.
   return static_cast<uint8_t>(std::min(255.0f, std::sqrt(static_cast<float>(a * a + b * b))));
 }
 
-// Makes a row of inner bytes. step is the number of bytes from one column to the next.
+// Filters the part of a row whose bytes have all their neighbours. step is the number of bytes from one column to the
+// next.
 ROW_FUNCTION void sobel_row(const uint8_t* in, ptrdiff_t stride, int step, int count, uint8_t* out) {
   const uint8_t *above = in + stride, *below = in - stride;
   for (int i = 0; i < count; ++i) {
@@ -28,7 +29,7 @@ ROW_FUNCTION void roberts_row(const uint8_t* in, ptrdiff_t stride, int step, int
   for (int i = 0; i < count; ++i) out[i] = magnitude(below[i] - in[i + step], in[i] - below[i + step]);
 }
 
-// Applies a gradient filter. Rows and columns without all their neighbours repeat the next ones.
+// Applies a gradient filter. Rows and columns at the edge, which lack neighbours, repeat the results next to them.
 Result gradient(PackedDib& image, bool sobel) {
   const int depth = depth_of(image), first_inner = sobel ? 1 : 0;
   const int least = sobel ? 3 : 2;

@@ -14,7 +14,7 @@ using namespace bitmap;
 
 namespace {
 
-using Shares = std::array<double, 256>;  // the share of all pixels up to each level
+using Shares = std::array<double, 256>;  // for each level, the share of the pixels that have this level or a lower one
 
 ROW_FUNCTION void level_row(const uint8_t* bgr, int width, uint8_t* levels) {
   for (int x = 0; x < width; ++x)
@@ -146,7 +146,7 @@ Result dib_equalize(PackedDib& image, DibEqualization mapping) {
     });
   }
   const Shares shares = shares_of(count_indexes(levels.view()));
-  levels = {};  // this table may share its pixels with the image, which would then be copied before the change
+  levels = {};  // `levels` may share its pixels with the image, which would then be copied before it is changed
   ByteTable table;
   std::iota(table.begin(), table.end(), 0);
   if (mapping == kEqualizeBestFit) return map_bytes(image, stretch_table(best_fit(shares, table, 255)));
@@ -161,7 +161,7 @@ Result dib_equalize_tiles(PackedDib& image, DibEqualization mapping, int tile_si
   PackedDib result = image;
   const DibEdit edit = result.edit();
   if (!edit.rows) return Result::NoMemory;
-  // Tiles count from the top left; the last ones reach to the edges.
+  // Tiles count from the top left. The last ones are larger if that is needed to reach the edges.
   platform::for_rows(rows, [&](int first, int last) {
     TileEqualizer equalizer(edit, mapping);
     for (int row = first; row < last && !platform::cancelled(); ++row) {

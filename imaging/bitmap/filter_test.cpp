@@ -44,7 +44,7 @@ TEST(Convolve, AllKernelsAsDefined) {
   EXPECT_EQ(kernels.size(), 48u);
   EXPECT_EQ(dib_builtin_kernel("sculpt "), &dib_builtin_kernels()[27]);
   EXPECT_EQ(dib_builtin_kernel("sculpt?"), nullptr);
-  // These weights need more than 16 or 32 bits.
+  // The sums of these two kernels need more than 16 and 32 bits.
   kernels.push_back({3, 1, 1, 0, 0, {{-1, 0}, {0, 0}, {1, 0}}, {20000, 20001, -39000}, ""});
   kernels.push_back({3, 1, 2, 0, 7, {{-2, 0}, {-1, 0}, {0, 0}}, {2000000000, 2000000000, -1900000000}, ""});
   for (const DibKernel& kernel : kernels) {
@@ -84,7 +84,8 @@ TEST(Convolve, OneBrightPixel) {
 }
 
 TEST(Convolve, OwnKernels) {
-  // The anchor's row counts from the top: all weight on the lower right point copies the neighbour there.
+  // All weight lies on the lower right point of this kernel, so each pixel becomes like its lower right neighbour. This
+  // shows that the anchor's row counts from the top.
   const DibKernel corner{2, 2, 0, 0, 0, {{0, 0}, {1, 0}, {0, -1}, {1, -1}}, {0, 0, 0, 1}, ""};
   PackedDib image = random_image(9, 5, 24);
   const PackedDib before = image;
@@ -94,7 +95,7 @@ TEST(Convolve, OwnKernels) {
 
   PackedDib pair = make_indexed(2, 1, 8, [](int x, int) { return x ? 0 : 7; });
   ASSERT_EQ(dib_convolve(pair, {2, 1, 0, 0, 10, {{0, 0}, {1, 0}}, {-1, 3}, ""}, 1, 10), Result::Done);
-  EXPECT_EQ(index_of(pair, 0, 0), 7);  // since -7 / 2 is -3
+  EXPECT_EQ(index_of(pair, 0, 0), 7);  // -7 / 2 is -3, and the bias adds 10
 
   const DibKernel broken[] = {
       {3, 3, 3, 0, 0, {{0, 0}}, {1}, ""},
@@ -191,7 +192,7 @@ TEST(Equalize, WholeImages) {
   EXPECT_EQ(run(kEqualizeBestFit, [](int x) { return x < 2 ? 0 : x < 98 ? 100 : 255; }), (std::array{0, 255, 255}));
   EXPECT_EQ(run(kEqualizeBestFit, [](int x) { return x < 10 ? 49 : x < 96 ? 50 : 51; }), (std::array{0, 255, 255}));
 
-  // Channels go through the table of the luminance.
+  // The luminance makes the table, and then each channel goes through that table.
   PackedDib colour = make24(4, 1, [](int x, int) { return x < 2 ? Colour{10, 10, 10} : Colour{200, 100, 5}; });
   ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{127, 127, 127}));
@@ -202,7 +203,8 @@ TEST(Equalize, Tiles) {
   for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeExp, kEqualizeLog}) {
     PackedDib whole = random_image(100, 100, 8), tiled = whole;
     EXPECT_EQ(dib_equalize(whole, mapping), Result::Done);
-    EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);  // the only tile takes the rest as well
+    // There is room for only one tile, which takes the whole image.
+    EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);
     EXPECT_EQ(values_of(tiled), values_of(whole));
   }
   // Each tile is equalized by itself, from the top left on; the last ones reach to the edges.
@@ -222,12 +224,13 @@ TEST(Equalize, Tiles) {
   PackedDib colour = make24(2, 2, [](int x, int y) { return x + y == 2 ? Colour{100, 50, 0} : Colour{}; });
   EXPECT_EQ(dib_equalize_tiles(colour, kEqualizeLinear, 2), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{}));
-  EXPECT_EQ(colour_of(colour, 1, 1), (Colour{255, 215, 0}));  // the factor is 255 / 59.25
+  EXPECT_EQ(colour_of(colour, 1, 1), (Colour{255, 215, 0}));  // the luminance is 59.25, so the factor is 255 / 59.25
   PackedDib flat = make_indexed(9, 9, 8, [](int, int) { return 77; });
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeBestFit, 3), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 77);
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), Result::Failed);
-  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Done);  // there is one tile, which is smaller
+  // The image is smaller than a tile, and becomes the only one.
+  EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 255);
 }
 

@@ -47,8 +47,8 @@ struct Position {
   float x, y;  // y counts stored rows
 };
 
-// Draws the columns first..last-1 of a row, from the places in the source that place(column) gives. Arguments are
-// passed by value: what stands in memory would be read again after every store.
+// Draws the columns first..last-1 of a row. place(column) returns the place in the source that each column shows.
+// Arguments are passed by value, since referenced ones would be read from memory again after every store.
 template <class Place>
 ROW_FUNCTION void sample_bilinear(const DibView in, const Place place, int first, int last, uint8_t* row) {
   constexpr int kPiece = 64;
@@ -62,7 +62,8 @@ ROW_FUNCTION void sample_bilinear(const DibView in, const Place place, int first
       const int x = static_cast<int>(p.x), y = static_cast<int>(p.y);
       fxs[i] = p.x - static_cast<float>(x);
       fys[i] = p.y - static_cast<float>(y);
-      xs[i] = 3 * std::min(x, most_x);  // the last column and row take the pair before them, with their own fractions
+      // The last column and row have no next one, so they use the pair before them, with their own fractions.
+      xs[i] = 3 * std::min(x, most_x);
       ys[i] = std::min(y, most_y);
     }
     const int count = std::min(kPiece, last - start);
@@ -88,7 +89,7 @@ ROW_FUNCTION void sample_bicubic(const DibView in, const Place place, int first,
     const Position p = place(column);
     const int x = static_cast<int>(p.x), y = static_cast<int>(p.y);
     const float fx = p.x - static_cast<float>(x), fy = p.y - static_cast<float>(y);
-    Four columns[4] = {};  // sums over the rows
+    Four columns[4] = {};  // weighted sums of the four rows
     for (int j = 0; j < 4; ++j) {
       const uint8_t* from = in.row(std::clamp(y + j - 1, 0, in.height - 1));
       const float weight = cubic_weight(fy - static_cast<float>(j - 1));
@@ -100,7 +101,7 @@ ROW_FUNCTION void sample_bicubic(const DibView in, const Place place, int first,
   }
 }
 
-// The columns first..last-1 of a row are sampled, and the others filled.
+// The columns first..last-1 of a row show the source, and the others are filled.
 struct Run {
   int first, last;
 };
@@ -169,7 +170,8 @@ struct Rotation {
     return {c, s, s * y, c * y, static_cast<float>(width / 2), static_cast<float>(height / 2), new_width / 2};
   }
 
-  // Returns the columns that fall on the source. They are one run, since both coordinates move one way along a row.
+  // Returns the columns that show the source. They lie side by side, since along a row both coordinates either only
+  // rise or only fall.
   Run run(int row) const {
     const Row at = place(row);
     const Run x = run_between([&](int i) { return at(i).x; }, static_cast<float>(width), {0, new_width});
@@ -243,7 +245,8 @@ Result quarter_turn(PackedDib& image, bool clockwise) {
 
 // --- Scale
 
-// Resizes into an image with the same table: each pixel is the entry nearest to what its colour would be.
+// Resizes an image with a colour table into `to`, which has the same table. Each pixel gets the entry nearest to its
+// interpolated colour.
 Result resize_indexed(const PackedDib& image, PackedDib& to, bool bicubic) {
   PackedDib colours = image, resized = PackedDib::create(to.width(), to.height(), 24);
   if (!resized || dib_set_bit_count(colours, 24) != Result::Done) return Result::NoMemory;

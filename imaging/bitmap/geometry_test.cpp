@@ -99,7 +99,7 @@ TEST(Geometry, RotatesAroundTheCentre) {
   EXPECT_EQ(dib_rotate(wide, 45, kDibBilinear), Result::Done);
   EXPECT_EQ(wide.width(), 106);
   EXPECT_EQ(wide.height(), 106);
-  EXPECT_EQ(colour_of(wide, 53, 53), (Colour{9, 9, 9}));  // even areas stay even
+  EXPECT_EQ(colour_of(wide, 53, 53), (Colour{9, 9, 9}));  // an area of one colour keeps that colour
 }
 
 TEST(Geometry, ImagesWithTablesKeepTheirColours) {
@@ -116,13 +116,14 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   for (int i = 0; i < 256; ++i) set_entry(lines, i, {i, i, i});
   for (const unsigned height : {12u, 96u}) {
     PackedDib narrow = lines;
-    ASSERT_EQ(dib_resize(narrow, 16, height, kDibBicubic), Result::Done);  // no row is left out
+    // The result is the mean of all source pixels, so no row is left out.
+    ASSERT_EQ(dib_resize(narrow, 16, height, kDibBicubic), Result::Done);
     for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(narrow, x, 5), 191);
   }
   PackedDib dot = make_indexed(20, 20, 8, [](int x, int y) { return x == 10 && y == 10 ? 220 : 20; });
   for (int i = 0; i < 256; ++i) set_entry(dot, i, {i, i, i});
   ASSERT_EQ(dib_resize(dot, 100, 100, kDibBicubic), Result::Done);
-  for (const int away : {1, 2, 4}) {  // each place counts from the middle of its pixel
+  for (const int away : {1, 2, 4}) {  // positions count from the middle of a pixel, so the dot stays symmetric
     EXPECT_EQ(index_of(dot, 52 - away, 52), index_of(dot, 52 + away, 52));
     EXPECT_EQ(index_of(dot, 52, 52 - away), index_of(dot, 52, 52 + away));
   }

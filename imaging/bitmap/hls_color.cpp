@@ -4,7 +4,8 @@
 
 namespace {
 
-// Returns the byte from which the lightness was made: in single precision the product is exact.
+// Converts a share to a byte. In single precision the product is exact, so a grey gets back the byte from which its
+// lightness was made.
 unsigned to_level(float share) {
   return static_cast<unsigned>(std::clamp(share * 255.0f, 0.0f, 255.0f));
 }

@@ -1,11 +1,11 @@
-// The brightness of a colour, 0 to 255, with three sets of weights. All sums are whole numbers: the luminance of a grey
-// is that grey.
+// The brightness of a colour, 0 to 255, with three sets of weights. All sums are whole numbers, so the luminance of a
+// grey is exactly that grey.
 #pragma once
 #include <cstdint>
 
 namespace bitmap {
 
-// These weights serve pictures that become grey, thresholds and heights.
+// These weights are for turning pictures grey, for thresholds, and for the heights in a relief.
 constexpr int luminance_in_hundredths(int blue, int green, int red) {
   return 30 * red + 59 * green + 11 * blue;
 }

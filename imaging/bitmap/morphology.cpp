@@ -25,19 +25,23 @@ template <class Best>
 ROW_FUNCTION void join_three(const uint8_t* a, const uint8_t* b, const uint8_t* c, int count, uint8_t* __restrict out) {
   for (int i = 0; i < count; ++i) out[i] = Best()(Best()(out[i], a[i]), Best()(b[i], c[i]));
 }
-// Where nothing was found the pixel keeps its value. That matters for elements without their own centre.
+// Gives pixels their old value back where no point of the element lay in the image. That happens only with elements
+// that have no point at their anchor.
 template <class Best>
 ROW_FUNCTION void keep_row(const uint8_t* old, int count, uint8_t* __restrict out) {
   for (int i = 0; i < count; ++i) out[i] = out[i] == Best::kNone ? old[i] : out[i];
 }
 
-// An element as runs of neighbouring points. The best value of a run is made from two overlapping shorter ones, and is
-// shared by all rows that need it: a disc of 97 points costs 17 comparisons.
+// A structuring element as runs, which are points side by side in one row. The best value of a run (the least for
+// erosion, the greatest for dilation) is made from those of two shorter runs that overlap. All rows that need it share
+// it: a disc of 97 points costs 17 comparisons.
 struct Element {
   struct Run {
     int x, y, slot;
   };
-  struct Step {  // A step makes slot i + 1 from an earlier slot and the same slot shifted by some pixels.
+  // Slot 0 has a row's pixels, and each other slot the best values of runs of one length. A step makes slot i + 1 from
+  // an earlier slot and the same slot shifted by some pixels.
+  struct Step {
     int from, shift, length;
   };
   std::vector<Run> runs;
@@ -79,7 +83,7 @@ void morph(const DibView& in, const DibEdit& out, const Element& element) {
   const int pixel = in.bits / 8, width = in.width * pixel;
   const int left = element.left * pixel, right = element.right * pixel;
   const int room = left + kPiece + right, slots = static_cast<int>(element.steps.size()) + 1;
-  const int kept = element.lower + 1 + element.upper;  // number of rows that are kept
+  const int kept = element.lower + 1 + element.upper;  // number of rows that the element covers
   platform::for_rows(in.height, 4 * kept, [&](int first, int last) {
     std::vector<uint8_t> memory(static_cast<size_t>(room) * static_cast<size_t>(slots * kept));
     const auto slot = [&](int y, int i) {

@@ -56,7 +56,7 @@ TEST(Morphology, AsDefinedForAllElements) {
 TEST(Morphology, ShapesOfSmallElements) {
   PackedDib red = make24(7, 7, [](int x, int y) { return Colour{x == 3 && y == 3 ? 255 : 0, 0, 0}; });
   ASSERT_EQ(dib_morphology_filter(red, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), Result::Done);
-  for (int y = 0; y < 7; ++y)  // the pixel itself, the one above, the one to the left, and the one above that
+  for (int y = 0; y < 7; ++y)  // the pixel itself and its neighbours above, to the left and to the upper left
     for (int x = 0; x < 7; ++x) EXPECT_EQ(colour_of(red, x, y).r, (x == 3 || x == 2) && (y == 3 || y == 4) ? 255 : 0);
 
   PackedDib ring = make_indexed(7, 7, 8, [](int x, int y) { return x == 3 && y == 3 ? 200 : 0; });
@@ -105,14 +105,14 @@ TEST(Binary, Distances) {
   EXPECT_EQ(map[30 * 61 + 30], 200);
   EXPECT_EQ(crc32(map), 0x96586e00u);
 
-  // The far inside of this image has all distances that a byte can't tell.
+  // In the middle of this image, the distances to the dark pixels are too large for a byte.
   const PackedDib random = make_indexed(90, 80, 8, [](int x, int y) { return (x * 7 + y * 13) % 1999 == 0 ? 0 : 255; });
   const std::vector<uint8_t> found = run(random);
   for (int y = 0; y < 80; y += 7) {
     for (int x = 0; x < 90; x += 5) {
       double nearest = 1e9;
       for (int j = 0; j < 80; ++j) {
-        // Distance to the edge, which lies nine pixels farther out.
+        // Distance to the left or right edge. Beyond it, nine more bright pixels and then a dark one are assumed.
         nearest = std::min(nearest, std::hypot(std::min(x, 89 - x) + 1 + 9, y - j));
         for (int i = 0; i < 90; ++i)
           if (index_of(random, i, j) == 0) nearest = std::min(nearest, std::hypot(x - i, y - j));

@@ -10,7 +10,8 @@ PaletteMatcher::PaletteMatcher(const DibView& view) : count_(view.colours) {
 }
 
 uint32_t PaletteMatcher::search(int blue, int green, int red) const {
-  uint32_t best = 0xFFFFFFFFu;  // each value holds the distance above the index, so the least value is the answer
+  // Each value has the distance in its upper bits and the index in the lower ones, so the least value is the answer.
+  uint32_t best = 0xFFFFFFFFu;
   for (size_t i = 0; i < static_cast<size_t>(count_); ++i) {
     const int b = entries_[0][i] - blue, g = entries_[1][i] - green, r = entries_[2][i] - red;
     best = std::min(best, static_cast<uint32_t>(b * b + g * g + r * r) << 8 | static_cast<uint32_t>(i));

@@ -5,7 +5,8 @@
 namespace bitmap {
 namespace {
 
-// Maps a row whose bytes are blue, green and red in turn. Groups of twelve bytes keep the loads ahead of the stores.
+// Maps a row whose bytes are blue, green and red in turn. In groups of twelve bytes, all bytes are read before the
+// first one is written, which is faster.
 void map_row(uint8_t* row, int bytes, const ByteTable& blue, const ByteTable& green, const ByteTable& red) {
   const uint8_t* const tables[] = {blue.data(), green.data(), red.data()};
   constexpr int kGroup = 12;
@@ -28,7 +29,7 @@ Result map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green,
   return Result::Done;
 }
 
-// Counts all rows: count(y, counts) adds one row; counts are uint32_t and hold one band.
+// Returns the counts of all rows together. count(y, counts) adds a row to the counts of its band, which are uint32_t.
 template <size_t N, class F>
 std::array<Counts, N> count_rows(int height, const F& count) {
   std::array<Counts, N> total{};

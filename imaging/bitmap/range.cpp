@@ -28,7 +28,7 @@ Result dib_apply_curves(PackedDib& image, const DibCurves& curves) {
   const int depth = depth_of(image);
   const ByteTable all = curve_table(curves[0]);
   if (depth < 8 || !dib_is_color(image)) return map_values(image, all);
-  // Tables for red, green and blue, each of the common curve and then the channel's own.
+  // The tables for red, green and blue. Each applies the common curve first, and then the channel's own.
   std::array<ByteTable, 3> tables;
   for (size_t c = 0; c < 3; ++c) {
     const ByteTable own = curve_table(curves[c + 1]);

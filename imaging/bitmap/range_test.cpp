@@ -35,7 +35,8 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
     EXPECT_EQ(dib_apply_curves(colour, curves), Result::Done);
     EXPECT_EQ(colour_of(colour, 0, 0), (Colour{depth == 4 ? 155 : 7, 155, 205}));
   }
-  // A grey table takes the common curve alone, and keeps what was done to it before.
+  // A grey image with a table takes the common curve alone. The curve is applied to the table as it is, which was
+  // inverted before.
   PackedDib grey = make_indexed(1, 1, 8, [](int, int) { return 100; });
   EXPECT_EQ(dib_invert(grey), Result::Done);
   EXPECT_EQ(dib_apply_curves(grey, curves), Result::Done);
@@ -55,7 +56,7 @@ TEST(Range, Stretches) {
   EXPECT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(colour_of(image, 100, 1).g, 80 * 255 / 200);
   image = greys24(256, [](int x) { return x; });
-  low = 220, high = 20;  // the levels of a threshold
+  low = 220, high = 20;  // if the levels are swapped, the range becomes a threshold
   EXPECT_EQ(dib_stretch_range(image, low, high), Result::Done);
   EXPECT_EQ(colour_of(image, 219, 1).g, 0);
   EXPECT_EQ(colour_of(image, 220, 1).g, 255);
@@ -91,7 +92,7 @@ TEST(Range, Binarizes) {
     ASSERT_EQ(dib_binarize(on, v), Result::Done);
     EXPECT_EQ(colour_of(on, 0, 0).r, v > 128 ? 255 : 0) << v;
   }
-  // A tie is black up to 128, except in 1-bit images.
+  // A level that is equal to the threshold becomes black up to 128, except in 1-bit images.
   PackedDib grey = greys24(1, [](int) { return 128; }), white = greys24(1, [](int) { return 255; });
   EXPECT_EQ(dib_binarize(grey, 128), Result::Done);
   EXPECT_EQ(dib_binarize(white, 255), Result::Done);

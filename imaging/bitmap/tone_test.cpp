@@ -117,12 +117,14 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(colour_of(image, 99, 0).r, 255);
   EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // the channel has only one level
 
-  PackedDib narrow = make_indexed(41, 2, 8, [](int x, int) { return 90 + x; });  // the pixels count, not the table
+  // Only levels of pixels count, not those that stand only in the table.
+  PackedDib narrow = make_indexed(41, 2, 8, [](int x, int) { return 90 + x; });
   EXPECT_EQ(dib_auto_level(narrow, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(narrow, 0, 0).r, 0);
   EXPECT_EQ(colour_of(narrow, 40, 0).r, 255);
 
-  PackedDib whole = make24(100, 2, [](int x, int) { return Colour{50 + x, 50 + x, 50 + x}; });  // no sample is cut off
+  // With 0 and 1, no sample is cut off.
+  PackedDib whole = make24(100, 2, [](int x, int) { return Colour{50 + x, 50 + x, 50 + x}; });
   EXPECT_EQ(dib_auto_level(whole, 0, 1), Result::Done);
   EXPECT_EQ(colour_of(whole, 0, 0).r, 0);
   EXPECT_EQ(colour_of(whole, 99, 0).r, 255);
