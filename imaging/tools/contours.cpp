@@ -10,7 +10,7 @@ namespace {
 // kLeaving marks a border pixel whose right neighbour was seen to be ground while that border was followed.
 enum Pixel : uint8_t { kGround, kObject, kBorder, kLeaving };
 
-// The directions begin with the east and go counter-clockwise, with rows running down.
+// The eight directions, counter-clockwise from the east. Rows run downwards.
 constexpr int kDx[] = {1, 1, 0, -1, -1, -1, 0, 1}, kDy[] = {0, -1, -1, -1, 0, 1, 1, 1};
 constexpr unsigned kEast = 0, kWest = 4;
 
@@ -31,7 +31,7 @@ void follow(uint8_t* start, ptrdiff_t step, cv::Point at, unsigned outside, Cont
     corners.push_back(at);
     return;
   }
-  // The border's last pixel is the first neighbour clockwise.
+  // The last pixel of the border is the first neighbour that is found clockwise from `outside`.
   unsigned back =
       (outside - 1 - static_cast<unsigned>(std::countl_zero(std::rotr(around, static_cast<int>(outside))))) % 8;
   const uint8_t* const last = start + kDy[back] * step + kDx[back];

@@ -55,8 +55,8 @@ std::vector<Step> steps_of(const cv::Mat& colours) {
   return steps;
 }
 
-// Returns the sum that f(step, sum) makes. It is made in pieces of one size, so that the number of threads doesn't
-// matter.
+// Calls f(step, sum) for all steps, and returns the sum. Steps are added up in pieces of a fixed size, so that the
+// result doesn't depend on the number of threads.
 template <size_t N, class F>
 std::array<double, N> sum_up(const std::vector<Step>& steps, F&& f) {
   constexpr size_t kPiece = 4096;
@@ -78,14 +78,16 @@ Terms find_weights(const std::vector<Step>& steps) {
       for (size_t j = 0; j < kTerms; ++j) sum[i * kTerms + j] += s.terms[i] * s.terms[j];
   });
   const cv::Mat system(kTerms, kTerms, CV_64F, const_cast<double*>(squares.data()));
-  // Few colours, or only greys, leave many solutions; the smallest one is as good as any.
+  // For a picture with few colours, or only greys, there are many solutions. This inverse gives the smallest one, which
+  // is as good as any.
   cv::Mat inverse;
   cv::invert(system, inverse, cv::DECOMP_SVD);
 
   Terms weights = {0.33, 0, 0.33, 0, 0, 0.33};
   double energy = 0, before = INFINITY;
   for (int round = 0; round < 16 && std::abs(energy - before) > 1e-4; ++round) {
-    // Each step pulls grey up or down, whichever is nearer to what it does already.
+    // Each step in colour asks for an equally large step in grey, up or down, whichever is nearer to the present step
+    // in grey.
     const Terms pull = sum_up<kTerms>(steps, [&](const Step& s, Terms& sum) {
       const double grey = dot(s.terms, weights), up = (grey - s.seen) / kSigma, down = (grey + s.seen) / kSigma;
       const double as_up = (1 + s.sign) / 2.0 * std::exp(-up * up / 2);

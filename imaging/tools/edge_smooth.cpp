@@ -12,7 +12,8 @@ namespace {
 using Line = Strips<float>::Element;
 constexpr int kLines = Strips<float>::kLines;
 
-// Returns the distance of each pixel from the pixel before it in its row or column.
+// Returns the distance of each pixel from the pixel before it in its row or column. The more their colours differ, the
+// larger is the distance.
 cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale) {
   cv::Mat result(planes[0].size(), CV_32F);
   platform::for_rows(result.rows, [&](int first, int last) {
@@ -34,7 +35,7 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
   return result;
 }
 
-// Runs along the line and back. Each pixel takes over the share `keep` of the pixel before it.
+// Smooths a line by running along it and back. Each pixel moves towards the pixel before it by the share `keep`.
 ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   using Element [[gnu::vector_size(64)]] = float;
   auto* p = reinterpret_cast<Element*>(line);
@@ -67,13 +68,13 @@ void average(Line* line, const Line* distance, int length, int lines, double rad
 
 void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolution, float sigma_s, float sigma_r) {
   constexpr int kRounds = 3;
-  cv::Mat along[2];  // for rows and for columns: the distances, or the shares that follow from them
+  cv::Mat along[2];  // the distances along rows and along columns, from which the shares for recurse() are made
   for (int d = 0; d < 2; ++d) along[d] = distances(planes, d == 1, sigma_s / sigma_r);
   for (int round = 0; round < kRounds; ++round) {
     const double sigma =
         sigma_s * std::sqrt(3.0) * std::pow(2.0, kRounds - 1 - round) / std::sqrt(std::pow(4.0, kRounds) - 1);
     if (!normalized_convolution) {
-      // Half the sigma squares the shares, so only the first round needs powers.
+      // Each round halves the sigma, which squares the shares. So only the first round has to compute powers.
       const auto log_share = static_cast<float>(-std::sqrt(2.0) / sigma);
       for (cv::Mat& m : along) {
         platform::for_rows(m.rows, [&](int first, int last) {

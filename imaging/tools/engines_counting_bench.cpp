@@ -17,7 +17,7 @@ using Light = double (*)(double x, double y);  // x and y are -1 to 1, and the r
 struct Scene {
   int radius = 15, discs = 100;
   double contrast = 60;
-  double noise = 2;  // the standard deviation, in levels
+  double noise = 2;  // standard deviation of the noise in levels
   double fall = 0;   // the part of the light that is lost where `light` returns 1
   Light light = [](double, double) { return 0.; };
   // Whether the pixels share their noise with their neighbours, as in images of colour cameras.
@@ -30,7 +30,7 @@ bool counted_right(const Scene& s, CountMode mode) {
   const int pitch = s.radius * 5 / 2 + 2, across = picture.cols / pitch, down = picture.rows / pitch;
   for (int i = 0; i < s.discs; ++i) {
     const int place = i * across * down / s.discs, x = place % across, y = place / across;
-    // Whether the disc touches the disc before it, if that is a neighbour.
+    // Every second disc touches the disc before it in its row.
     const bool touches = mode == CountMode::Watershed && x && i % 2;
     centres.emplace_back(x * pitch + pitch / 2 - (touches ? pitch / 4 : 0), y * pitch + pitch / 2);
     cv::circle(picture, centres.back(), s.radius, cv::Scalar(200 - s.contrast), cv::FILLED);

@@ -5,9 +5,11 @@
 #pragma once
 #include "platform/change.h"
 
-// h is the strength for brightness, h_color for colour. Windows are odd sides in pixels.
+// h is the strength for brightness, h_color for colour. Each window is a square, given by its side in pixels, which is
+// odd.
 Result ipex_nlm_denoise(PackedDib& image, float h, float h_color, int template_window, int search_window);
-// d is the diameter in pixels. sigma is that of space; the sigma of values is twice as much.
+// d is the diameter of the filter in pixels. sigma is the sigma for distances in pixels; the one for differences
+// between values is twice as much.
 Result ipex_bilateral(PackedDib& image, int d, int sigma);
 Result ipex_adaptive_wiener(PackedDib& image);
 Result ipex_deinterlace(PackedDib& image);  // keeps every second stored row and fills in the others
@@ -21,7 +23,8 @@ Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r);
 // Darkens bright surroundings and brightens dark ones. strength is 1..100 and gives the size of the surroundings: 100
 // takes in the shorter side of the image.
 Result ipex_local_color_correction(PackedDib& image, int strength);
-Result ipex_clahe(PackedDib& image, int strength);  // strength is the clip limit in twentieths
+// Evens out contrast in each part of the image; strength / 20 limits how much the contrast may grow.
+Result ipex_clahe(PackedDib& image, int strength);
 Result ipex_unsharp_mask(PackedDib& image, int radius, int threshold, int amount);
 Result ipex_laplacian_sharpen(PackedDib& image);
 Result ipex_amsr(PackedDib& image);  // applies an adaptive multi-scale retinex

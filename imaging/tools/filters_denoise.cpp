@@ -10,7 +10,8 @@
 
 namespace {
 
-// Runs the filter, on the OpenCL device where that is switched on; the library then wants its own kind of matrix.
+// Runs the filter. If OpenCL is switched on, it runs on the OpenCL device, for which the library has its own kind of
+// matrix.
 template <class Filter>
 void on_device(const cv::Mat& from, cv::Mat& to, const Filter& filter) {
   if (!cv::ocl::useOpenCL()) return filter(from, to);

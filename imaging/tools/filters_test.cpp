@@ -81,7 +81,7 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       const PackedDib before = image;
       const bool taken = bits >= 8;
       EXPECT_EQ(tool.run(image), taken ? Result::Done : Result::Failed);
-      EXPECT_EQ(image.shares_with(before), !taken);  // other holders of the image still see it as it was
+      EXPECT_EQ(image.shares_with(before), !taken);  // a copy that was made before keeps its own pixels
       EXPECT_EQ(image.bits(), bits);
       EXPECT_EQ(image.resolution(), (Point32{100, 200}));
       if (!taken) continue;
@@ -191,7 +191,7 @@ TEST(Filters, AgreeWithTheLibrary) {
   compare("detail", [](PackedDib& i) { return ipex_detail_enhance(i, 50, 40); });
 
   for (const int type : {CV_32F, CV_64F}) {
-    for (const int size : {1, 7, 151}) {  // the last one reaches beyond both borders
+    for (const int size : {1, 7, 151}) {  // the largest kernel reaches beyond both borders
       cv::Mat plane(45, 70, type), blurred;
       cv::randu(plane, 0, 1);
       cv::GaussianBlur(plane, blurred, cv::Size(size, size), 0);

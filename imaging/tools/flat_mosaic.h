@@ -6,9 +6,9 @@
 #include <span>
 #include <vector>
 
-// Returns cameras that only shift and turn the images, for the plane projection. Returns none when the pairs of at
-// least this confidence, which must connect all images, show perspective or a change of scale. details belong to all
-// images: see detail_of.
+// Returns cameras that only shift and turn the images, for the plane projection. Only pairs of at least this confidence
+// count. Returns no cameras if these pairs don't connect all images, or if they show perspective or a change of scale.
+// `details` has what detail_of returns for each of the given images.
 std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
                                                   const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
                                                   std::span<const cv::Mat> details);

@@ -9,10 +9,11 @@
 
 namespace {
 
-// Number of descriptors that are at hand together, since they fill the processor's inner cache.
+// Number of descriptors that are compared at a time: this many fit into the processor's inner cache.
 constexpr int kBlock = 512;
 constexpr int kWords = 8;
-// A key has distance and index in one number: the least key is the nearest descriptor, and of equals the first.
+// A key has distance and index in one number, so the least key is that of the nearest descriptor, or of the first one
+// if several are equally near.
 constexpr int kIndexBits = 22;
 constexpr uint32_t kNone = 1023u << kIndexBits;  // this key and all larger ones mean that there is no descriptor
 
@@ -22,7 +23,7 @@ struct Block {
   int count;
 };
 
-struct Best {  // The nearest keys, one for each descriptor.
+struct Best {  // For each descriptor, the keys of the nearest and the second nearest one in the other image.
   explicit Best(size_t n) : first(n, kNone), second(n, kNone) {}
   void add(size_t i, uint32_t key) {
     second[i] = std::min(second[i], std::max(first[i], key));
@@ -70,7 +71,7 @@ template <int kUsed>
   memcpy(backward.second.data() + start, back[1], sizeof back[1]);
 }
 
-// There is a version for each way in which processors count bits.
+// The comparison is compiled once for each way in which processors can count bits.
 using Compare = void(const Descriptor*, size_t, size_t, const Block&, uint32_t, Best&, Best&);
 #define COMPARE(NAME, ATTRIBUTE)                                                                                 \
   template <int kUsed>                                                                                           \

@@ -10,7 +10,8 @@ namespace {
 
 bool has_colours(const cv::Mat& levels) {
   for (int y = 0; y < levels.rows; ++y) {
-    const cv::Mat row = levels.row(y).reshape(1, levels.cols);  // the matrix has a column for each channel
+    // This matrix has a row for each pixel and a column for each channel.
+    const cv::Mat row = levels.row(y).reshape(1, levels.cols);
     if (cv::norm(row.col(0), row.col(1), cv::NORM_INF) > 0 || cv::norm(row.col(1), row.col(2), cv::NORM_INF) > 0)
       return true;
   }

@@ -10,9 +10,10 @@
 // tells which depths are possible.
 Result filter_image(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
 
-// Does the same for filters of one plane: of a colour image they get the given channel of another colour space.
+// filter_plane does the same as filter_image for filters that work on a single plane. Of a colour image, the filter
+// gets one channel of another colour space.
 struct PlaneOf {
-  int there, back;  // two cv::ColorConversionCodes
+  int there, back;  // cv::ColorConversionCodes for the way to that colour space and back
   int channel;
 };
 Result filter_plane(PackedDib& image, const PlaneOf& colour,

@@ -87,7 +87,7 @@ TEST(OpencvRun, KeepsNoBlocksThatDoNotFit) {
 TEST(OpencvRun, MatricesOutliveTheWork) {
   cv::Mat kept;
   const Result result = run_opencv([&] {
-    // These matrices are large enough for their memory to be passed on.
+    // These matrices are large enough for their memory to be kept and used again.
     for (int i = 0; i < 3; ++i) kept = cv::Mat(2500, 2000, CV_8U, cv::Scalar(i));
     cv::Mat other(2500, 2000, CV_8U, cv::Scalar(9));
   });

@@ -18,7 +18,7 @@ class Mat;
 // exceptions of OpenCV.
 PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vector<uint8_t>& coverage);
 
-// The reference is described once, and then every image of a series is laid over it. One object may align several
+// Lays all images of a series over one reference, whose features are found only once. One object may align several
 // images at the same time, on different threads; each takes about 150 bytes a pixel meanwhile.
 class RegistrationMatcher {
  public:

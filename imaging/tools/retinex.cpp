@@ -25,7 +25,7 @@ void for_pixels(const cv::Mat& m, F&& f) {  // Calls f(y, x) for each pixel.
   });
 }
 
-// Returns the logarithm of each pixel's brightness against that of its surroundings.
+// Returns the logarithm of each pixel's brightness in proportion to that of its surroundings.
 cv::Mat amsr_single_scale_retinex(const cv::Mat& plane, double sigma) {
   Levels logs;
   for (int v = 0; v < 256; ++v) logs[static_cast<size_t>(v)] = std::log(std::max(v, 1));

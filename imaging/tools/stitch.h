@@ -22,10 +22,12 @@ struct StitchOptions {
   StitchSeams seamfinder = StitchSeams::GraphCutColour;
   StitchExposure exposurecompensation = StitchExposure::GainBlocks;
   StitchAdjust bundleadjust = StitchAdjust::Ray;
-  int matchconf = 65;      // in hundredths
-  int confthresh = 100;    // in hundredths; counts as 100 if it isn't in 1..100
+  int matchconf = 65;  // how much clearer than the second best a match must be, in hundredths
+  // Confidence from which two images count as overlapping, in hundredths; 100 if it isn't in 1..100.
+  int confthresh = 100;
   int matchstrength = 25;  // the first search uses 45 times this number plus 500 features, and later ones at least 5000
-  int blendstrength = 5;   // in percent; counts as 5 if it isn't in 1..100
+  // Width of the zone in which images blend, in percent of the panorama's size; 5 if it isn't in 1..100.
+  int blendstrength = 5;
 };
 
 struct Panorama {
@@ -36,7 +38,7 @@ struct Panorama {
 
 // Makes a panorama of images of 24 or 8 bits, also of different sizes. Returns no image if the work was cancelled, or
 // if fewer than two images fit together. Throws std::bad_alloc, and nothing else, when the result is too large for the
-// machine. Runs on the calling thread for seconds to minutes; a set flag ends it within a second. progress gets
+// machine. Runs on the calling thread for seconds to minutes; setting `cancel` ends it within a second. progress gets
 // percentages, which never fall, and 100 when the result is there. OpenCL stays switched off for the calling thread.
 Panorama ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
                      const std::function<void(int)>& progress, const std::atomic<bool>& cancel);

@@ -33,7 +33,7 @@ std::vector<cv::DMatch> clear_matches(const std::vector<NearestTwo>& forward, co
   return matches;
 }
 
-double trust(int agreeing, size_t matches) {  // returns the library's measure of trust
+double trust(int agreeing, size_t matches) {  // returns how far the library trusts a pair of images
   return agreeing / (8 + 0.3 * static_cast<double>(matches));
 }
 
@@ -41,15 +41,17 @@ cv::Point2f centred(const ImageFeatures& f, int i) {
   return f.keypoints[static_cast<size_t>(i)].pt - cv::Point2f(cv::Size2f(f.img_size)) / 2;
 }
 
-// Returns the homography on which most of the matches agree, from centre to centre, and the library's measure of trust
-// in it.
+// Returns the homography on which most of the matches agree, and the library's measure of trust in it. Its coordinates
+// count from the centres of the images.
 MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) {
-  // With so many draws, a third of good matches is enough. A pair with fewer good matches isn't trusted anyway.
+  // With so many draws, a homography is found even if only a third of the matches are good. A pair with fewer good
+  // matches isn't trusted anyway.
   constexpr int kLeastMatches = 6, kDraws = 500;
   constexpr double kDistance = 3, kMost = 3, kSame = 0.05;
   MatchesInfo info;
   info.matches = std::move(matches);
-  // Dust on the sensor stays where it is, and would lay any two images on one another.
+  // Matches of dust on the sensor are left out. Dust has the same place in all images, and would lay any two of them
+  // exactly on one another.
   std::erase_if(info.matches, [&](const cv::DMatch& m) {
     return cv::norm(a.keypoints[static_cast<size_t>(m.queryIdx)].pt - b.keypoints[static_cast<size_t>(m.trainIdx)].pt) <
            2 * kDistance;
@@ -124,7 +126,8 @@ class PairMatcher {
   }
 
  private:
-  // A repeated pattern fits at several places. The images tell which is the right one.
+  // Returns the best agreement between the matches. A repeated pattern fits at several places, and then the images tell
+  // which place is the right one.
   MatchesInfo verify(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) const {
     constexpr int kPlaces = 5;
     constexpr double kLeastConfidence = 0.5, kClearly = 0.005;
@@ -157,8 +160,8 @@ class PairMatcher {
   float confidence_;
 };
 
-// Evens out the detail. The repeats of a printed cloth differ by its threads alone, which would count nothing beside
-// the print.
+// Limits the strength of detail. The repeats of a printed cloth differ only by its threads, which would count nothing
+// beside the much stronger print.
 void clip(cv::Mat& detail) {
   static constexpr float kMost = 10;
   detail.forEach<float>([](float& pixel, const int*) { pixel = std::clamp(pixel, -kMost, kMost); });

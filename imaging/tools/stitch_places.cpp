@@ -11,7 +11,7 @@
 
 namespace {
 
-// Whether two places are no farther apart than this, across and down.
+// Whether two places are no farther apart than `most`, both across and down.
 bool near(cv::Point a, cv::Point b, int most) {
   return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)) <= most;
 }
@@ -31,11 +31,12 @@ cv::Rect overlap(cv::Size a, cv::Size b, cv::Point at) {
 
 // A place where one image may lie on another.
 struct Place {
-  cv::Point at;   // place of the first pixel
+  cv::Point at;   // place of the one image's first pixel on the other
   double weight;  // how much of the detail of both images this place explains, less what contradicts it
 };
 
-// common: the sum of the products of both details. a, b: the sums of their squares.
+// Returns the weight of a place. `common` is the sum of the products of both details, and a and b are the sums of their
+// squares.
 double weight_of(double common, double a, double b) {
   return 4 * common - a - b;
 }
@@ -87,7 +88,8 @@ class Correlator {
       const cv::Point corner(around, around);
       weights(cv::Rect(at - first - corner, at - first + corner + cv::Point(1, 1)) & cv::Rect({}, weights.size())) = 0;
     };
-    leave_out({}, kSame);  // dust on the sensor stays where it is, and would lay any two images on one another
+    // Dust on the sensor has the same place in all images, and would lay any two of them exactly on one another.
+    leave_out({}, kSame);
     std::vector<Place> result;
     while (result.size() < kMost) {
       double weight;
@@ -100,7 +102,7 @@ class Correlator {
     return result;
   }
 
-  // Returns the weight of any place.
+  // Returns the weight of any place of image b on image a.
   double weight(int a, int b, cv::Point at) const {
     const cv::Rect there = overlap(size(a), size(b), at);
     if (there.empty()) return 0;
@@ -112,17 +114,17 @@ class Correlator {
 
  private:
   struct Seen {
-    cv::Mat spectrum, squares;  // the squares are summed up from the first pixel on
+    cv::Mat spectrum, squares;  // `squares` has for each pixel the sum of all squares above it and to its left
   };
 
   std::span<const cv::Mat> images_;
   std::vector<Seen> seen_;
-  cv::Size size_;  // of the spectra
+  cv::Size size_;  // size of the spectra
 };
 
 struct Pair {
-  int a, b;                   // a < b
-  std::vector<Place> places;  // of b on a
+  int a, b;                   // numbers of the two images; a is less than b
+  std::vector<Place> places;  // likely places of b on a
 };
 
 // Images whose places are known within their groups. At first each image is a group of its own; then the clearest pair
@@ -174,7 +176,8 @@ class Groups {
     return correlator_.weight(a, b, at);
   }
 
-  // Whether joined images that are as far apart in the series lie like this: a scan has equal steps.
+  // Whether b lies on a in the same way as in a joined pair of images that are equally far apart in the series. A scan
+  // has equal steps.
   bool is_step(int a, int b, cv::Point at) const {
     constexpr int kAlike = 3;
     const auto [first, last] = steps_.equal_range(b - a);
@@ -239,11 +242,13 @@ class Groups {
 
   const Correlator& correlator_;
   std::vector<cv::Point> places_;
-  std::vector<std::vector<int>> members_;  // of each group
-  std::vector<int> group_;                 // of each image
-  std::vector<std::vector<Place>> known_;  // of each pair
-  std::vector<Pair> pairs_;                // the likely ones; a weight tells how well the whole groups fit
-  std::multimap<int, cv::Point> steps_;    // from an image to a joined one that comes so many images later
+  std::vector<std::vector<int>> members_;  // images of each group
+  std::vector<int> group_;                 // group of each image
+  std::vector<std::vector<Place>> known_;  // likely places of each pair
+  // Pairs that are likely to overlap; the weight of a place tells how well the whole groups fit there.
+  std::vector<Pair> pairs_;
+  // Ways from an image to a joined one; the key is how many images later that one comes.
+  std::multimap<int, cv::Point> steps_;
 };
 
 using Points = std::vector<std::pair<cv::Point2f, cv::Point2f>>;

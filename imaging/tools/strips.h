@@ -17,7 +17,7 @@ struct Strips {
         lines(columns ? plane.cols : plane.rows),
         count((lines + kLines - 1) / kLines) {}
 
-  // The last strip may hold fewer lines; the others of its elements are left alone.
+  // Reads a strip. The last one may hold fewer lines; then the rest of each element stays as it is.
   void read(int strip, Element* to) const {
     const int first = strip * kLines, n = std::min(kLines, lines - first);
     if (columns) {

@@ -16,7 +16,7 @@ class Surface : public WarpSurface, private Warper {
 
   cv::Rect place(cv::Size size, const cv::Mat& camera, const cv::Mat& rotation) override {
     const cv::Rect r = Warper::warpRoi(size, camera, rotation);
-    constexpr int kFarthest = 1 << 24;  // beyond this distance, single pixels can't be told apart
+    constexpr int kFarthest = 1 << 24;  // beyond this distance, single precision can't tell pixels apart
     const bool near = std::abs(int64_t{r.x}) < kFarthest && std::abs(int64_t{r.y}) < kFarthest;
     if (!near || r.width < 1 || r.height < 1 || r.width > kFarthest || r.height > kFarthest ||
         static_cast<uint64_t>(int64_t{r.width} * r.height) * 16 > platform::memory_available())
@@ -52,7 +52,8 @@ class Surface : public WarpSurface, private Warper {
   }
 
  private:
-  // Most projections have their farthest points on the image's border, for which the library has a short way.
+  // Most projections have their farthest points on the image's border, so the library looks only there. For the others,
+  // all pixels are looked at.
   void detectResultRoi(cv::Size size, cv::Point& top_left, cv::Point& bottom_right) override {
     if constexpr (!kByArea) return Warper::detectResultRoi(size, top_left, bottom_right);
     float least[2] = {FLT_MAX, FLT_MAX}, most[2] = {-FLT_MAX, -FLT_MAX};
