@@ -74,7 +74,7 @@ static PackedDib picture_of(const cv::Mat& stack) {
 }
 
 void ipex_livestack::WorkerThread() {
-  platform::Workers spare(platform::processor_count(), true);  // the live picture's loops go first
+  platform::Workers spare(platform::processor_count(), true);  // stacking gives way to the loops of the live picture
   Frame first = next_frame();
   Stacker stacker(settings_, std::move(first.picture), first.light);
   for (Frame frame; !(frame = next_frame()).picture.empty();) {

@@ -20,8 +20,8 @@ cv::Matx33d turn_and_shift(double degrees, cv::Point2d by) {
   return {m(0, 0), m(0, 1), m(0, 2) + by.x, m(1, 0), m(1, 1), m(1, 2) + by.y, 0, 0, 1};
 }
 
-// Returns the distance in pixels by which a motion that was found misses the true one, on the mean of the four corners
-// and the middle.
+// Returns the error of a motion that was found: the mean distance in pixels by which it misses the true places of the
+// picture's corners and middle.
 double error_of(const cv::Matx33d& found, const cv::Matx33d& truth) {
   const auto right = static_cast<float>(kSize.width), low = static_cast<float>(kSize.height);
   const std::vector<cv::Point2f> places{{0, 0}, {right, 0}, {0, low}, {right, low}, {right / 2, low / 2}};
@@ -75,7 +75,7 @@ struct Sky {
   }
 };
 
-// Prints the share of frames that can't be laid over a clear one after haze has taken light away.
+// Prints the share of frames that can't be laid over a clear frame after haze has taken light away.
 void haze() {
   int wrong = 0, all = 0;
   for (const int stars : {12, 25, 40}) {
@@ -92,7 +92,8 @@ void haze() {
   std::printf("ratio: stars hazy frames refused/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints the share of a turning film's frames that are more than 0.5 pixels off, where a nebula holds all features.
+// Prints the share of frames that are aligned more than 0.5 pixels off, in films that turn and whose features all lie
+// in a nebula.
 void nebula() {
   int wrong = 0, all = 0;
   for (const int stars : {15, 30}) {

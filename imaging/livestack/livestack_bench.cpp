@@ -52,7 +52,8 @@ void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
   cv::Mat::setDefaultAllocator(ours);
 }
 
-// Returns a run of stacking. It includes the copy that the camera's thread makes; Additive runs with its window full.
+// Returns a function that stacks a frame. This includes the copy that the camera's thread makes. For Additive, the
+// window is full from the beginning.
 std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const Settings& settings, int number) {
   const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i,
                                                                                                  bool align) {
@@ -69,8 +70,8 @@ std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const
 }  // namespace
 
 int main() {
-  // Without this setting, the time of the yardstick would depend on how much of its memory is fresh, and so on what was
-  // freed before.
+  // Without this setting, the time of phaseCorrelate would depend on how much of its memory is fresh, and so on what
+  // was freed before.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
   platform::Workers(1).run([] {
@@ -82,7 +83,8 @@ int main() {
     Timed few{"Planet, Additive 1", stacking(planet, {Mode::Additive, Type::Planet}, 1)};
     Timed many{"Planet, Additive 99", stacking(planet, {Mode::Additive, Type::Planet}, kLargestNumber)};
     const auto all = {&yardstick, &shifted, &matched, &few, &many};
-    for (uint32_t frame = 0; frame < kFrames; ++frame) {  // all run in turns, so that they meet the same machine
+    // All run in turns, so that a busy moment of the machine slows down all of them.
+    for (uint32_t frame = 0; frame < kFrames; ++frame) {
       for (Timed* timed : all) timed->run(frame);
     }
     for (Timed* timed : all) std::printf("%s: %.1f ms\n", timed->name, timed->median());

@@ -104,7 +104,7 @@ void Stacker::Accumulate(const cv::Mat& frame, const Light& light, int number) {
   }
   size_t length = static_cast<size_t>(std::clamp(number, 1, kLargestNumber)) + 1;
   const uint64_t size = frame.total() * frame.elemSize(), held = sum_.window_length() * size;
-  // Other parts of the program need the rest of the memory.
+  // The frames may take half of the memory, since other parts of the program need the rest.
   const bool full = held + size > (held + platform::memory_available()) / 2;
   if (over_bright_ || full) length = std::clamp<size_t>(sum_.window_length(), 1, length);
   sum_.SumWindow(frame, length);

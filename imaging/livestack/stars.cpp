@@ -33,7 +33,7 @@ double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
 struct Blob {
   cv::Rect box;
   cv::Point2f centre;
-  double light;  // the sum of the weights
+  double light;  // brightness of the box, by which stars are sorted
 };
 
 Blob measure(const cv::Mat& grey, const cv::Mat& background, const cv::Rect& box, bool squared) {
@@ -61,7 +61,7 @@ bool stands_out(const cv::Mat& grey, const cv::Rect& box, double rise) {
   });
 }
 
-// Returns the mean of a star's box against that of the eight boxes around it.
+// Returns the mean of a star's box divided by the mean of the eight boxes around it.
 double contrast(const cv::Mat& grey, const Blob& blob) {
   const cv::Rect around(blob.box.tl() - cv::Point(blob.box.size()), blob.box.size() * 3);
   const double ring = cv::sum(grey(around & cv::Rect({}, grey.size())))[0] - blob.light;
@@ -96,7 +96,7 @@ std::vector<cv::Point2f> DetectStars(cv::Mat& grey, const StarOptions& options) 
   const auto inside = [&](cv::Point2f at) { return std::min({at.x, last.x - at.x, at.y, last.y - at.y}); };
   const int margin = std::min(grey.cols, grey.rows) / 20;
   std::vector<Blob> blobs;
-  // cv::findContours isn't used, since it loses memory when the work is called off inside it.
+  // cv::findContours isn't used, since it loses memory when the work is cancelled inside it.
   for_each_contour(mask, false, [&](const Contour& contour) {
     const cv::Rect box = cv::boundingRect(contour);
     if (box.area() < options.minimum_box || !stands_out(grey, box, rise)) return;
