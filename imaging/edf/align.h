@@ -12,7 +12,7 @@ class EdfAligner {
   EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
   ~EdfAligner();
   void add(const EdfFrame& frame);  // must be called for the images in their order
-  // Returns for each image how it lies against the reference, which is the number of one of them.
+  // Returns for each image how it lies against the reference. `reference` is the number of one of the images.
   std::vector<EdfPlace> places(size_t reference) const;
   // Whether an image shows the same thing as the reference.
   bool shows_same(size_t image, size_t reference) const;

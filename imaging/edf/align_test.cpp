@@ -57,7 +57,7 @@ TEST(EdfAligner, LaysEveryImageOverTheLastOne) {
   struct {
     std::vector<PackedDib> images;
     int max_angle, most;
-    double share;  // share of the mean difference that may be left
+    double share;  // share of the mean difference that may be left after alignment
   } const rows[] = {
       {{look(scene, 0, 0, 1, 0), look(scene, 10, 0, 1, 0), look(scene, 7, 4, 1, 0)}, 0, 1, 0.05},
       {{look(scene, 0, 0, 1, 0), look(scene, 3, 0, 1.01, 0), look(scene, 3, 5, 1.02, 0)}, 0, 255, 0.3},
@@ -104,7 +104,7 @@ TEST(EdfAligner, LeavesEqualImagesAlone) {
   EXPECT_TRUE(edf_equalize_brightness(image, sums, sums).shares_with(image));
 }
 
-// Between two images the focus changes more than the size does.
+// In this stack, each image differs from the one before much more by its focus than by its size.
 TEST(EdfAligner, FollowsAStackThatGrowsInSmallSteps) {
   constexpr int kImages = 10;
   const Scene scene;
@@ -175,7 +175,8 @@ TEST(EdfAligner, PassesOverAnImageWithoutLight) {
   }
 }
 
-// Lengths are measured in the result, so its scale must be right.
+// These images show one cell, more and more blurred. Lengths are measured in the result, so the blur must not count as
+// a change of scale.
 TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
   std::vector<PackedDib> images;
   for (const double blur : {1, 10, 20, 30})
@@ -210,7 +211,7 @@ TEST(EdfEqualize, BringsColoursToThoseOfTheLastImage) {
     return edf_equalize_brightness(image, edf_colour_sums(geometry, image), edf_colour_sums(geometry, last));
   };
   EXPECT_EQ(pixel(equalized(flat(100, 100, 100), flat(100, 100, 50)), 9, 9), (std::vector{50, 50, 50}));
-  // The colour sums don't see this red, so it gets an enormous gain.
+  // The colour sums count only some pixels, and miss the only one with red. So red gets an enormous gain.
   const PackedDib dot = paint(100, 100, [](int x, int y, int c) { return c < 2 ? 100 : x == 51 && y == 51 ? 200 : 0; });
   const PackedDib red = paint(100, 100, [](int, int, int c) { return c < 2 ? 100 : 200; });
   const PackedDib result = equalized(dot, red);

@@ -1,4 +1,5 @@
-// Memory for the passes. It isn't set to zero, has large pages, and throws std::bad_alloc when there is none.
+// A buffer for the work on an image. Its memory isn't set to zero and has large pages. Throws std::bad_alloc when there
+// is none.
 #pragma once
 #include <new>
 #include <type_traits>

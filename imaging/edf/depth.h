@@ -1,5 +1,5 @@
-// EdfMethod::DepthMap: a map that tells for each pixel which image of the stack is sharp there, and the image that
-// follows it.
+// EdfMethod::DepthMap: finds for each pixel which image of the stack is sharp there, and takes the result from these
+// images.
 #pragma once
 #include <functional>
 
@@ -9,8 +9,8 @@
 
 class EdfDepth {
  public:
-  // The options count within their limits: Depthmap, Islands, Lowpass, Highpass and Contrast. check is called often and
-  // may throw.
+  // Uses the options depthmap, islands, lowpass, highpass and contrast, which must lie within their ranges. check is
+  // called often and may throw.
   EdfDepth(const EdfGeometry& geometry, int images, const EdfOptions& options, std::function<void()> check);
 
   // Returns the number of levels for which the selection must tell the image of the strongest detail.
@@ -29,7 +29,7 @@ class EdfDepth {
  private:
   void propagate(const EdfSelection& selection) const;
   void vote(const EdfSelection& selection);
-  void remove_islands(int spread, int least);  // does one pass
+  void remove_islands(int spread, int least);
   void fill();
 
   const EdfGeometry& geometry_;

@@ -46,7 +46,7 @@ std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeome
   return {std::move(sums), std::move(last)};
 }
 
-// The images of a stack as the pyramid methods see them: of one brightness and in register, if that is wanted.
+// The images of a stack as the pyramid methods see them: equally bright and aligned, if alignment is wanted.
 class Frames {
  public:
   Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)
@@ -58,7 +58,7 @@ class Frames {
     start_ = 30;
   }
 
-  // Calls f(number, frame) for each image. The progress goes from one share of the fusion to another, in percent.
+  // Calls f(number, frame) for each image. Meanwhile the progress moves from `from` to `to` percent of the fusion.
   template <class F>
   void each(bool last_pass, int from, int to, const F& f) {
     const int whole = 95 - start_;
@@ -76,7 +76,7 @@ class Frames {
   const EdfGeometry& geometry_;
   std::vector<EdfSums> sums_;
   std::vector<EdfPlace> places_;
-  PackedDib last_;  // the last image, which stays where it is
+  PackedDib last_;  // the last image, with which the others are aligned
   int start_ = 20;
 };
 

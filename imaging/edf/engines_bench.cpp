@@ -47,7 +47,7 @@ void compare(const char* name, int rounds, const std::function<void()>& own, con
 }
 
 void compare_with_opencv() {
-  // The size of the surroundings with which local colour correction opens, for 12 megapixels.
+  // The size of the surroundings that local colour correction uses at first, for 12 megapixels.
   constexpr int kSize = 2 * (51 * 2999 / 200) + 1;
   cv::Mat plane(3000, 4000, CV_32F), blurred;
   cv::randu(plane, 0, 1);
@@ -76,7 +76,7 @@ int main() {
   const PackedDib one = picture(0), other = picture(1);
   std::vector<uint8_t> copy(one.block().size());
   double single = 1e9, stack = 1e9, plain = 1e9;
-  for (int i = 0; i < 8; ++i) {  // all run in turns, so that a busy moment of the machine meets all of them
+  for (int i = 0; i < 8; ++i) {  // all run in turns, so that a busy moment of the machine slows down all of them
     single = std::min(single, fuse({one}, {}));
     stack = std::min(stack, fuse({one, other, one, other, one, other, one, other, one, other}, {}));
     plain = std::min(plain, time_ms([&] { memcpy(copy.data(), one.block().data(), copy.size()); }));

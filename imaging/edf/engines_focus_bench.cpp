@@ -1,5 +1,6 @@
-// Measures how well focus stacking does over the range of usual stacks: made objects, whose sharp picture is known, as
-// a camera sees them that focuses plane by plane and meanwhile drifts, grows or turns. Prints shares of wrong results.
+// Measures how well focus stacking does with the usual kinds of stacks. The objects are computed, so their sharp
+// picture is known. A simulated camera focuses on them plane by plane, while its picture drifts, grows or turns. Prints
+// the shares of wrong results.
 #include <cstdio>
 #include <numbers>
 #include <opencv2/imgproc.hpp>
@@ -18,7 +19,7 @@ const cv::Size kScene((kWidth + 2 * kMargin) * kFine, (kHeight + 2 * kMargin) * 
 
 struct Scene {
   std::vector<cv::Mat1f> blurred;  // each is blurred 1.6 times as much as the one before
-  cv::Mat1f depth;                 // from 0 to 1
+  cv::Mat1f depth;                 // depth of each pixel, from 0 to 1
 };
 // Radius of the sharpest blur in pixels, and the factor from one blur to the next.
 constexpr double kSharpest = 0.6, kStep = 1.6;
@@ -108,7 +109,8 @@ struct Stack {
   double noise = 2, step = 1;              // step is the number of depths of field between two planes
 };
 
-// Returns where the camera looks at plane i: the scene at place * (x, y, 1), in pixels from the picture's first pixel.
+// Returns where the camera looks at plane i: the picture's place (x, y) shows the scene's place view * (x, y, 1). Both
+// count in pixels from the picture's first pixel.
 cv::Matx33d view(const Stack& stack, int i) {
   const double scale = std::pow(1 + stack.growth / 100, i), angle = stack.turn * i * std::numbers::pi / 180;
   const double a = scale * std::cos(angle), b = scale * std::sin(angle), x = kWidth / 2., y = kHeight / 2.;
@@ -123,7 +125,8 @@ cv::Mat1f look(const cv::Mat1f& picture, const cv::Matx33d& view) {
   return out;
 }
 
-// Does the same with the focus at a depth. depths is the number of depths of field that the scene has.
+// Returns what the camera sees of a scene when it focuses at the depth `at`. depths is the number of depths of field
+// that the scene has.
 cv::Mat1f look(const Scene& scene, const cv::Matx33d& view, double at, double depths) {
   constexpr int kSteps = 1000;
   float levels[kSteps + 1];  // level of the blur at each distance from the focus
@@ -161,8 +164,8 @@ cv::Mat1f details(const cv::Mat1f& picture) {
   return fine - coarse;
 }
 
-// Returns how well the details of a result agree with those of the sharp picture, up to 1: half a pixel off, or
-// doubled, they agree but little.
+// Returns how well the details of a result agree with those of the sharp picture, up to 1. Details that are doubled, or
+// half a pixel off, agree only a little.
 double likeness(const PackedDib& result, const cv::Mat1f& truth) {
   if (!result) return 0;
   cv::Mat grey;
@@ -201,7 +204,7 @@ EdfResult fuse(const Series& series, const EdfCommand& command) {
 }
 
 struct Errors {
-  double apart = 0, lengths = 0;  // in pixels and in percent
+  double apart = 0, lengths = 0;  // errors of places in pixels, and of lengths in percent
 };
 
 // Returns the largest errors of the places that alignment finds: how far apart two images show the same thing, and how

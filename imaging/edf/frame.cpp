@@ -10,7 +10,8 @@
 
 namespace {
 
-// Makes a row of means of the four neighbours, with weights of 11 bits.
+// Writes a row of the moved image. Each pixel is the weighted mean of its four neighbours in the source, with weights
+// of 11 bits.
 ROW_FUNCTION void resample_row(const DibView in, const EdfPlace place, int y, uint8_t* out) {
   const double right = in.width - 1, top = in.height - 1;
   const int last_x = std::max(in.width - 2, 0), last_y = std::max(in.height - 2, 0);
@@ -31,7 +32,8 @@ ROW_FUNCTION void resample_row(const DibView in, const EdfPlace place, int y, ui
 // The source columns of an image that isn't turned. They are the same in all rows, and mostly lie side by side.
 struct Columns {
   struct Run {
-    int first, end, offset;  // The bytes of the result's row, and how much farther on their left neighbours lie.
+    // Bytes first..end-1 of the result's row. In the source, their left neighbours lie `offset` bytes farther on.
+    int first, end, offset;
   };
   std::vector<Run> runs;
   std::vector<int16_t> fractions;  // has a fraction for each byte
@@ -86,7 +88,7 @@ class Fade {
   }
 
  private:
-  static constexpr double kWidest = 16;  // in pixels
+  static constexpr double kWidest = 16;  // greatest width of the blended zone in pixels
   static double beyond(double v, int side) { return std::max(-v, v - (side - 1)); }
   double beyond_x(int x, int y) const { return beyond(place_.xx * x + place_.xy * y + place_.x0, other_.width); }
   double beyond_y(int x, int y) const { return beyond(place_.yx * x + place_.yy * y + place_.y0, other_.height); }

@@ -15,8 +15,8 @@
 
 namespace {
 
-// Returns the factor of the sharpening filter. Coarse patterns stay as they are, and the finest ones are raised to
-// about twice their strength.
+// Returns the factor of the sharpening filter for a frequency d, which counts as in EdfFilter::set. Coarse patterns
+// stay as they are, and the finest ones are raised to about twice their strength.
 float sharpening(float d) {
   constexpr float kCut = 0.65f;
   const float u = std::clamp(d - kCut, 0.f, 1.f);
@@ -74,7 +74,8 @@ class Weights {
     cv::Mat(height_, width_, CV_32S, plane_.data()).setTo(0, inside == 0);
   }
 
-  // Makes means of 3 x 3 weights. The outer ring is replaced in place, by means of what is there by then.
+  // Replaces each weight by the mean of 3 x 3 weights. The outer ring comes last, so its means contain weights that
+  // have been replaced already.
   void smooth() {
     platform::for_rows(height_, [&](int first, int last) {
       for (int y = first; y < last; ++y) {
@@ -147,7 +148,8 @@ class Mean {
     for (int v = 0; v < 256; ++v) tone_[v] = static_cast<uint8_t>(v < 192 ? v : v - (v - 184) / 8);
   }
 
-  // Adds an image. Where it has no data, the reference takes its place, so that no black edge rings into the result.
+  // Adds an image. Where it has no data, the reference takes its place, so that the filter doesn't spread a black edge
+  // into the result.
   void add(const PackedDib& image, const std::vector<uint8_t>& coverage, const PackedDib& reference) {
     const DibView in = image.view(), stand_in = reference.view();
     const auto covered = [&](int x, int y) {
@@ -222,7 +224,7 @@ class Mean {
   EdfBuffer<float> planes_[3], sums_[3];
   Weights weights_;
   EdfBuffer<float> total_;  // sum of the weights of each pixel
-  uint8_t tone_[256];       // bright tones are pressed together a little
+  uint8_t tone_[256];       // maps levels to levels, and compresses the bright ones a little
 };
 
 // Returns the image as bright as the reference. In the mean of images that differ in brightness, one would see where

@@ -37,7 +37,8 @@ TEST(EdfFrequency, NeedsASecondImageThatFits) {
   EXPECT_EQ(fuse({flat(20, 10, 100)}, {Frequency}).code, kEdfFailed);
 }
 
-// Real images differ in brightness, so that there is a step where the reference stands in for one of them.
+// The moved image is brighter than the reference, as it may be in real stacks. So there is a step where the reference
+// replaces missing data, and this step must not count as detail.
 TEST(EdfFrequency, TheEdgeOfAMovedImageIsNoDetail) {
   const EdfRegister moved = [](PackedDib&, std::vector<uint8_t>& coverage) {
     for (int i = 0; i < 80 * 60; ++i) coverage.push_back(i % 80 >= 20 && i / 80 < 45 ? 255 : 0);
@@ -62,7 +63,7 @@ TEST(EdfFrequency, ABlurredBackgroundShowsNoEdges) {
   for (int y = 2; y < 298; ++y) ASSERT_NEAR(pixel(result, 40, y)[1], pixel(result, 40, y - 1)[1], 3) << y;
 }
 
-// Such surfaces, and planes far from the focus, share no features with the reference.
+// These smooth images share no features with the reference, like images far from the focus.
 TEST(EdfFrequency, TakesSmoothImagesThatMoved) {
   const Scene scene;
   std::vector<PackedDib> images;

@@ -10,8 +10,8 @@ class EdfFusion {
   explicit EdfFusion(const EdfGeometry& geometry) : geometry_(geometry) {}
   virtual ~EdfFusion() = default;
 
-  // Must be called for the images in their order: among equals the first one counts, and the coarsest level is the last
-  // one's.
+  // Must be called for the images in their order: the first of several equally sharp images counts, and the coarsest
+  // level is that of the last image.
   virtual void pass(const EdfPyramid& image, int number) = 0;
   // Returns the result, or null if `cancel` was set. The other arguments are percentages from 10 to 240.
   PackedDib compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const;
@@ -23,7 +23,7 @@ class EdfFusion {
     int32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
   };
   virtual int base_weight(int level, int background) const = 0;
-  // Adds the detail of one row, times percent, to what the coarser levels say.
+  // Adds the detail of one row, times percent, to `row`, which was made from the coarser levels.
   virtual void add_detail(int channel, int level, int y, int percent, int32_t* row) const = 0;
   void keep_base(const EdfPyramid& image);
 
@@ -77,6 +77,6 @@ class EdfBlend : public EdfFusion {
   struct Level {
     EdfBuffer<int32_t> sum[3], weight[3];
   };
-  const bool long_;  // whether sums may leave 32 bits
+  const bool long_;  // whether sums may exceed 32 bits
   std::vector<Level> levels_;
 };

@@ -5,8 +5,8 @@
 
 #include "platform/types.h"
 
-// Returns the least side from n + 4 on that is a multiple of 4 and, but for factors of 2, one of 1, 3, 5, 7, 9, 15, 21,
-// 25 and 27.
+// Returns the least side of at least n + 4 that is a multiple of 4 and, apart from factors of 2, is one of 1, 3, 5, 7,
+// 9, 15, 21, 25 and 27.
 int64_t edf_padded_side(int64_t n);
 
 // Returns an index inside 0..n-1: one outside is reflected at the first and last element until it is inside.

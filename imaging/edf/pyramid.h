@@ -25,7 +25,7 @@ class EdfPyramid {
 
   const EdfGeometry& geometry_;
   std::optional<EdfFrame> frame_;
-  std::vector<size_t> offsets_;  // offsets of each level
+  std::vector<size_t> offsets_;  // where each level begins in words_
   EdfBuffer<uint16_t> words_;
 };
 

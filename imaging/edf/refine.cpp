@@ -153,7 +153,8 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
 
 EdfFit EdfRefiner::near(const EdfFit& start) const {
   constexpr int kMost = 20;
-  constexpr double kFar = 4, kStill = 0.01;  // in pixels
+  // In pixels: the farthest move from the start, and the step at which the search ends.
+  constexpr double kFar = 4, kStill = 0.01;
   EdfFit found = start;
   for (int i = 0; i < kMost; ++i) {
     const cv::Matx<double, 5, 1> step = found.slopes.solve(found.rest, cv::DECOMP_CHOLESKY);

@@ -24,7 +24,7 @@ cv::Mat1f edf_details(cv::Mat1f plane, double finest);
 // others, and an outline that changes with the focus counts no more.
 cv::Mat1f edf_even_details(cv::Mat1f plane);
 
-// How well an image fits its reference at one place, and the least squares that lead to a better one.
+// How well an image fits its reference at one place, and the equations of least squares that lead to a better place.
 struct EdfFit {
   EdfMove move;
   double alike = 0;  // the share of their details that both images show if they lie like this, up to 1
