@@ -36,7 +36,7 @@ enum Item {
   kWidth = 7,
   kTop = 8,
   kHeight = 10,
-  kGains = 14,  // blue << 8 | red
+  kGains = 14,  // gains for white balance: blue << 8 | red
   kBalance = 16,
   kTime = 17,  // exposure time in ms
 };

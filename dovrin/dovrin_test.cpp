@@ -32,7 +32,7 @@ struct Live {
   DovrinHandle h = 0;
 };
 
-int frame_number(const PackedDib& image) {  // FakeCamera writes the number into red
+int frame_number(const PackedDib& image) {  // FakeCamera writes the number of a frame into red
   return image ? image.view().rows[2] : -1;
 }
 ColorRef pixel(const PackedDib& image, int x, int y) {
@@ -210,7 +210,7 @@ TEST(Dovrin, EveryStillRequestIsAnsweredOnce) {
   ASSERT_TRUE(eventually([&] { return live.window.count(UM_STILL_READY) == 1; }));
   EXPECT_EQ(dovrin_grabber(live.h, kFormatRgb, true).width(), 128);
 
-  live.camera.lose_stills = true;  // as if the camera had been restarted in between
+  live.camera.lose_stills = true;  // as if the camera had been restarted before the still came
   ASSERT_TRUE(dovrin_grabber_stillimage(live.h));
   live.camera.send(40);
   settle();

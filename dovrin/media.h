@@ -30,7 +30,7 @@ class Decoder {
 // Facts about the pictures of a video file, which are noted in the file. A value is 0 if it isn't known.
 struct FilmNote {
   double coarse = 0;    // the same value as in DovrinFacts
-  double exposure = 0;  // in seconds
+  double exposure = 0;  // exposure time in seconds
   double scale = 0;     // pixels of the picture per metre of the object
   bool operator==(const FilmNote&) const = default;
 };
@@ -48,7 +48,7 @@ class VideoWriter {
   struct Form {
     int width, height;
     double rate = 0;  // frames per second that are expected, or 0 if not known
-    // These two are for a file; the date is that of its first frame.
+    // Only files use these two; the date is that of the first frame.
     FilmNote note;
     std::string date;
   };

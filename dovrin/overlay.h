@@ -33,7 +33,7 @@ struct Overlay {
   QImage water;     // null if there is no watermark
   int water_percent = 0;
   Point32 water_offset;    // distance in pixels from the picture's middle to that of the watermark
-  int water_rotation = 0;  // in thousandths of a degree, clockwise
+  int water_rotation = 0;  // rotation clockwise, in thousandths of a degree
 
   bool empty() const;
   // Paints the overlay on a picture of this size, whose pixels are the painter's unit. `inside` is the captured part of

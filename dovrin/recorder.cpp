@@ -57,7 +57,7 @@ class Recorder::Writer {
  private:
   struct Form {  // The form of the first frame, and so of all frames.
     int width, height, bits;
-    uint32_t fourcc;  // 0 if there are no raw frames
+    uint32_t fourcc;  // format of raw frames, or 0 if there are none
     bool operator==(const Form&) const = default;
   };
 

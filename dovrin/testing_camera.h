@@ -21,7 +21,7 @@
 #include "platform/mutex.h"
 
 struct FakeCameraOptions {
-  std::vector<std::pair<int, int>> sizes = {{64, 48}, {32, 24}};  // live sizes
+  std::vector<std::pair<int, int>> sizes = {{64, 48}, {32, 24}};  // sizes of live pictures
   std::vector<std::pair<int, int>> stills = {};                   // if empty, stills have the live size
   int interval_ms = 0;                                            // if 0, frames come only from send()
   uint32_t flags = 0;                                             // flags of the camera's model

@@ -315,7 +315,7 @@ TEST(Video, SpeaksWithTheKernel) {
   ASSERT_TRUE(device->convert(rows.data()));
   EXPECT_EQ(rows[0], 0);
   EXPECT_EQ(rows[dib_stride(20, 24) * 7], 255);
-  kernel.bytes = 200;  // an incomplete frame
+  kernel.bytes = 200;  // the next frame is incomplete
   ASSERT_EQ(device->next(stop, picture), dovrin::VideoDevice::kFrame);
   EXPECT_FALSE(device->convert(rows.data()));
   EXPECT_EQ(kernel.queued, 3);

@@ -124,7 +124,7 @@ class TileEqualizer {
   const DibEdit edit_;
   const DibEqualization mapping_;
   std::vector<uint8_t> row_levels_;
-  Counts counts_{};  // is all 0 between tiles
+  Counts counts_{};  // all counts are 0 between tiles
   Shares shares_{};
   std::array<double, 256> target_{};
   ByteTable levels_{}, table_{};

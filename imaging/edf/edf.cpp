@@ -32,8 +32,8 @@ void check_memory(const EdfStack& stack, int bytes) {
     throw EdfStop{kEdfNoMemory};
 }
 
-// Gives all images to an aligner, each as bright as the last one. Returns the colour sums that tell how bright they
-// are, and the last image.
+// Gives all images to an aligner, each made as bright as the last one. Returns the colour sums that tell how bright
+// they are, and the last image.
 std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeometry& geometry, EdfAligner& aligner) {
   std::vector<EdfSums> sums;
   PackedDib last;

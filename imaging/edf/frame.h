@@ -1,4 +1,4 @@
-// One source image as the passes see it: padded to the plane, which mirrors it outside.
+// One source image as the engine works on it: padded to a larger plane, where its own mirror image surrounds it.
 #pragma once
 #include <vector>
 

@@ -65,8 +65,8 @@ class Weights {
                        reach, reach, cv::BORDER_REPLICATE);
   }
 
-  // Clears the weights near gaps. Images differ in brightness and blur, so there is a step where one of them ends,
-  // which is no detail.
+  // Clears the weights near gaps. Images differ in brightness and blur, so there is a step where one of them ends. This
+  // step must not count as detail.
   void clear_near_gaps(const std::vector<uint8_t>& coverage) {
     cv::Mat inside;
     cv::erode(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside,

@@ -1,5 +1,5 @@
-// EdfMethod::Frequency: the mean of all images, aligned with the first one and weighted by their sharpness, which is
-// what a sharpening filter changes in them.
+// EdfMethod::Frequency: the mean of all images, aligned with the first one and weighted by their sharpness. A place is
+// the sharper, the more a sharpening filter changes it.
 #pragma once
 #include <functional>
 #include <optional>

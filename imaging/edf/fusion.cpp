@@ -231,8 +231,8 @@ void EdfFusion::keep_base(const EdfPyramid& image) {
     for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i];
 }
 
-// Returns the result. Each level is the next coarser one, doubled and smoothed, and its own detail. The coarsest level
-// is that of the last image.
+// Returns the result. Each level is made from the next coarser one, which is doubled and smoothed, and from its own
+// detail. The coarsest level is that of the last image.
 PackedDib EdfFusion::compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const {
   const auto size = [&](int level) { return geometry_.levels[static_cast<size_t>(level)]; };
   const auto plane = [&](int level) { return Plane{size(level), EdfBuffer<int32_t>(size(level).area())}; };

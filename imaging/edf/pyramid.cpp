@@ -7,7 +7,8 @@
 
 namespace {
 
-// Moves the column sums of five rows on by one row.
+// Updates the column sums of five rows for the next row, by adding the row that enters and subtracting the one that
+// leaves.
 template <class T>
 ROW_FUNCTION void move_row(const T* enter, const T* leave, int count, uint16_t* __restrict sums) {
   for (int i = 0; i < count; ++i) sums[i] = static_cast<uint16_t>(sums[i] + enter[i] - leave[i]);

@@ -106,7 +106,8 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     narrow(from(y).imag(), move.turn.imag(), rim, height - 1 - rim, row);
     return row;
   };
-  const double rim = 3 + std::max(width, height) / 32.;  // details near the edge are those of its mirror image
+  // Near the edge, details come in part from the image's mirror image.
+  const double rim = 3 + std::max(width, height) / 32.;
   const auto unit = static_cast<float>(1 / reach());
   std::vector<Products> rows(static_cast<size_t>(height - 2));
   platform::for_rows(height - 2, edf_band(width), [&](int low, int high) {

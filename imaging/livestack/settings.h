@@ -19,7 +19,7 @@ struct StarOptions {
   float detection_scale = 1;     // factor for the local threshold above which pixels may belong to a star
   float sigmas = 5;              // height by which a star must rise above its surroundings, in sigmas of the noise
   int median_size = 3, background_size = 30;
-  int minimum_box = 0;       // least area of a star's box
+  int minimum_box = 0;       // least area in pixels of the rectangle around a star
   int minimum_distance = 0;  // for thin_keypoints: least distance between two stars in pixels
   int best_count = 30;       // for best_stars: number of stars to use; a negative number takes all stars
 };

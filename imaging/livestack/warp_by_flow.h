@@ -4,7 +4,7 @@
 
 namespace livestack {
 
-struct Flow {  // Leads from each pixel to the place whose value it takes.
+struct Flow {  // For each pixel, the way to the place whose value it takes.
   cv::Mat1d rows, columns;
 };
 

@@ -16,7 +16,7 @@ namespace {
 
 struct CountBox {  // A box of colours whose pixels are added to the mask or removed from it. Its bounds are part of it.
   bool adds;
-  cv::Scalar low, high;  // in the order blue, green, red
+  cv::Scalar low, high;  // the least and the greatest blue, green and red
 };
 
 }  // namespace
@@ -220,7 +220,7 @@ ROW_FUNCTION void highlight_row(const uint8_t* __restrict in, const uint8_t* __r
     for (int i = 0; i < 3; ++i) out[i] = static_cast<uint8_t>((colour.val[i] & mask[x]) | (in[i] & ~mask[x]));
 }
 
-// Draws the image, with the mask's pixels in the colour of marks.
+// Draws the image, with the mask's pixels in options.mark_color.
 void ipex_count_highlight(const ipex_count& c, const DibEdit& out) {
   const cv::Scalar mark = colour_of(c.options.mark_color);
   cv::Vec3b colour;
@@ -255,7 +255,8 @@ struct Extent {
       m.m02 += part * (y * y + way.y * way.y / 12.);
     }
     area = std::abs(within) + edge * steps + 1;
-    const double outer = border * std::abs(within) / 3;  // whole pixels spread farther than a smooth area
+    // An area of whole pixels is spread a little farther than one with a smooth border.
+    const double outer = border * std::abs(within) / 3;
     moments = {m.m00, m.m10, m.m01, m.m20 + outer, m.m11, m.m02 + outer, 0, 0, 0, 0};
   }
   double area = 0;

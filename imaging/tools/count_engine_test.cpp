@@ -438,7 +438,8 @@ TEST(CountEngine, ColourBoxesAddAndRemove) {
   };
   PackedDib target = image;
   EXPECT_FALSE(ipex_count_apply_options(c, {}));
-  EXPECT_TRUE(step(CubeAction::Remove, {255, 0, 0}, &target));  // there is no box yet to take away from
+  // There is no box yet from which pixels could be removed.
+  EXPECT_TRUE(step(CubeAction::Remove, {255, 0, 0}, &target));
   EXPECT_EQ(pixel(target, 9, 9), cv::Vec3b(0, 0, 255));
   EXPECT_TRUE(step(CubeAction::Add, {250, 5, 0}, &target));
   EXPECT_EQ(pixel(target, 9, 9), cv::Vec3b(1, 255, 1));

@@ -294,7 +294,7 @@ void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& poin
 // The overlap of two images, as seen at full detail.
 struct Overlap {
   int a, b;
-  cv::Point shift;     // counts in pixels of the small pictures
+  cv::Point shift;     // place of b on a, in pixels of the small pictures
   Points points = {};  // points that seem to be the same in both images
   int agreeing = 0;    // number of points by which one image is only shifted and turned on the other
   double extent = 0;   // the diagonal of the area in which the agreeing points lie

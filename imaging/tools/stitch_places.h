@@ -9,7 +9,7 @@
 
 // Two images that overlap, and where points of the specimen lie in the first and in the second image, in pixels.
 struct PlacedPair {
-  int a, b;  // a is less than b
+  int a, b;  // numbers of the two images; a is less than b
   std::vector<std::pair<cv::Point2f, cv::Point2f>> points;
 };
 

@@ -141,7 +141,7 @@ void separate_objects(cv::Mat& mask) {
   cv::distanceTransform(whole, depths, cv::DIST_L2, cv::DIST_MASK_PRECISE);
   double deepest = 0;
   cv::minMaxLoc(depths, nullptr, &deepest);
-  if (deepest > mask.cols + mask.rows) return;  // there is no ground
+  if (deepest > mask.cols + mask.rows) return;  // the image has no ground
   depths.convertTo(depths, CV_32S, Basins::kSteps);
   const int deepest_level = cvRound(deepest * Basins::kSteps);
 
