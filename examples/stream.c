@@ -9,7 +9,8 @@
 
 enum { PICTURES = 10 };
 
-// Runs on a thread of the library: it only wakes the program's own. After an error there is no picture to pull.
+// Runs on a thread of the library, and only wakes main(): after each picture, and after an error. After an error main()
+// finds no picture to pull, and stops.
 static void on_event(uint32_t event, void* wake) {
   if (event == ZENTRIX_EVENT_IMAGE || event >= ZENTRIX_EVENT_ERROR) sem_post(wake);
 }

@@ -29,7 +29,7 @@ Table& table() {
   return *t;
 }
 
-// Returns the text for an errno that users meet with files.
+// Returns the text for an errno that users may get with files, or an empty text for any other errno.
 std::string errno_text(int code) {
   constexpr std::pair<int, const char*> kKeys[] = {
       {ENOSPC, "ids_errno_nospace"},  {EDQUOT, "ids_errno_quota"},     {EACCES, "ids_errno_access"},
@@ -143,7 +143,8 @@ QString fill(const QString& format, std::initializer_list<Value> values) {
       const double number = is_real                              ? std::get<double>(v)
                             : std::holds_alternative<int64_t>(v) ? static_cast<double>(std::get<int64_t>(v))
                                                                  : static_cast<double>(std::get<uint64_t>(v));
-      // The longest double has 309 digits before the point; std::to_chars rounds as printf does, and QString doesn't.
+      // This has room for the longest double, which has 309 digits before the point. std::to_chars is used because it
+      // rounds as printf does, unlike QString.
       char digits[400];
       const auto end = std::to_chars(digits, digits + sizeof digits, number, std::chars_format::fixed,
                                      place.decimals < 0 ? 6 : place.decimals);

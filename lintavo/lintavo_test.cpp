@@ -64,7 +64,7 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_EQ(lintavo_string(QString("ids_language_wrong")), "%s: %s");
   EXPECT_THAT(lintavo_dialog("IDD_OPENURL"),
               ElementsAre(testing::Pair("", "Titel"), testing::Pair("url", QString::fromUtf8("zw\xC3\xB6lf"))));
-  // Each of these lines would show something else than its writer meant.
+  // Of these lines, only the second is free of errors.
   const std::string wrong = load(
       "ids_language_wrong = %s von %d\nIDD_OPENURL = Neu\nids_cancel = Abbr\xFC"
       "chen\nids_menu_file = Datei\n");

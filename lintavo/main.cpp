@@ -139,7 +139,7 @@ void walk(Joined& all, const fs::path& dir) {
 
 bool given(const Joined& all, const std::string& key) {
   if (all.texts.count(key)) return true;
-  const auto control = all.texts.lower_bound(key + '.');  // a group of controls may have no caption of its own
+  const auto control = all.texts.lower_bound(key + '.');  // a dialog may have texts for its controls but no caption
   return control != all.texts.end() && control->first.starts_with(key + '.');
 }
 

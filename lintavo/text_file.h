@@ -7,7 +7,8 @@
 //
 // Escapes: \n new line, \t tab, \\ backslash, "\ " a blank at either end, \% a percent sign of a text that is never
 // formatted. Places for values: %s %d %u %x %f, with width, zeros and decimals as in %04u and %.2f; %% is a percent
-// sign. The build's own tool (main.cpp) and the library read it with the same code; no Qt here.
+// sign. The library and the build's own tool (main.cpp) both read these files with this code. It doesn't use Qt, since
+// the tool is built without Qt.
 #pragma once
 #include <cstddef>
 #include <functional>

@@ -19,8 +19,8 @@ class BgrConverter {
   };
   explicit BgrConverter(Quality quality) : quality_(quality) {}
 
-  // Returns how many bytes kFast needs for a row. With less room kFast leaves the last columns unwritten, or writes
-  // into the next row; so does kFine if the pitch is negative.
+  // Returns how many bytes kFast needs for a row; kFine needs them, too, if the pitch is negative. With less room, the
+  // last columns stay unwritten or get into the next row.
   static constexpr ptrdiff_t room(int width) { return (ptrdiff_t{width} + 15) / 16 * 48; }
 
   // Converts a picture. Row y, counted from the top, is written at to + y * pitch; the pitch may be negative. The

@@ -45,7 +45,7 @@ TEST(BgrConverter, GreenIsGreenHoweverThePictureIsMarked) {
 }
 
 TEST(BgrConverter, EachPixelIsItsOwn) {
-  using Columns = std::array<std::array<int, 3>, 2>;  // the colours of two kinds of columns that alternate
+  using Columns = std::array<std::array<int, 3>, 2>;  // the colours of the even and of the odd columns
   const struct {
     const char* name;
     AVPixelFormat format;

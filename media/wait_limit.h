@@ -18,7 +18,7 @@ class WaitLimit {
 
   // Lets FFmpeg wait from now on for `most`, but no longer than `after_stop` once stop() was called.
   void begin(int64_t most, int64_t after_stop = 0);
-  void stop();                  // ends all waiting for good: a later begin() changes nothing
+  void stop();  // ends all waiting once the time `after_stop` has passed; a later begin() doesn't undo the stop
   void farewell(int64_t most);  // lets FFmpeg say goodbye to the other side for this long, even after stop()
   bool is_over() const;
   AVIOInterruptCB interrupt();  // this object must outlive whoever has the callback

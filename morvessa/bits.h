@@ -42,7 +42,7 @@ class BitWriter {
     bits_ = bits_ << count | value;
     for (have_ += count; have_ >= 8; have_ -= 8) bytes_.push_back(static_cast<uint8_t>(bits_ >> (have_ - 8)));
   }
-  std::vector<uint8_t> take() {  // fills the last byte with zeros
+  std::vector<uint8_t> take() {  // returns all bytes; the unused bits of the last one are 0
     if (have_) put(0, 8 - have_);
     return std::move(bytes_);
   }

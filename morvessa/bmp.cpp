@@ -11,8 +11,8 @@ namespace {
 
 constexpr size_t kFileHeader = 14;
 
-// Capture information and calibration stand after the rows, where other programs don't look: the block, its length and
-// this tag are the end of the file.
+// Capture information and calibration stand after the rows, where other programs don't look. The file ends with their
+// block, the length of the block, and this tag.
 constexpr std::string_view kInfoTag = "zqIN";
 
 Bytes info_behind(const ImageFile& file) {

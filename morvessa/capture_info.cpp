@@ -11,7 +11,9 @@ namespace {
 
 constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
-constexpr uint16_t kColours = 20;  // the length of a short colour table; TIFF and the container store the whole table
+// Id of the record with the number of colours in a short colour table. TIFF and the container always store a full
+// table.
+constexpr uint16_t kColours = 20;
 constexpr uint16_t kCoarse = 22;
 constexpr uint16_t kSize = 26;
 

@@ -3,10 +3,11 @@
 namespace {
 
 // In a fourcc, letter 2 * (x & 1) + (y & 1) is the colour of sample (x, y), counted from the raw frame's first row,
-// which is the picture's bottom row. Files describe the cell in the picture's top left corner.
+// which is the picture's bottom row. Files instead name the colours of the 2 x 2 samples in the picture's top left
+// corner.
 constexpr struct {
   uint32_t fourcc;
-  const char *even, *odd;  // the cell's colours as files have them, for a picture of even and of odd height
+  const char *even, *odd;  // these four colours as files have them, for a picture of even and of odd height
 } kPatterns[] = {
     {make_fourcc('G', 'B', 'R', 'G'), "BGGR", "GRBG"},
     {make_fourcc('R', 'G', 'G', 'B'), "GBRG", "RGGB"},

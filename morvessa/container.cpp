@@ -37,8 +37,8 @@ bool read_image(std::span<const uint8_t> payload, ContainerVariant variant, int 
     image = std::move(picture.image);
     return true;
   }
-  // The header contains the image's size. An unpacked payload must have exactly that size; a packed one has at least 41
-  // bytes for each piece of 900000: 4 for the piece's length, and 37 that bzip2 needs.
+  // The header tells how many bytes the unpacked image has. An unpacked payload must have exactly this size; a packed
+  // one has at least 41 bytes for each piece of 900000: 4 for the piece's length, and 37 that bzip2 needs.
   const uint64_t size = dib_stride(width, bits) * static_cast<uint64_t>(height) + (bits > 8 ? 0 : uint64_t{4} << bits);
   if (variant == Bitmap ? payload.size() != size : payload.size() < size / 900000 * 41) return refuse(error, kDamaged);
   image = PackedDib::create(width, height, bits);

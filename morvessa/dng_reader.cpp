@@ -47,7 +47,7 @@ std::string raw_pattern(TIFF* tiff, const SampleForm& l) {
   return pattern;
 }
 
-// Returns the gains of the colours that make grey neutral. The strongest colour has 1.
+// Returns the factors for red, green and blue that make grey neutral. The strongest colour has the factor 1.
 std::array<float, 3> gains_of(TIFF* tiff) {
   std::array<float, 3> gains{1, 1, 1};
   const auto neutral = values_of<float>(tiff, TIFFTAG_ASSHOTNEUTRAL);
@@ -90,7 +90,8 @@ bool read_raw(TIFF* tiff, const SampleForm& l, const std::string& pattern, const
 bool is_dng(TIFF* tiff, const SampleForm& l) {
   const uint8_t* version = nullptr;
   if (is_raw(l) || TIFFGetField(tiff, TIFFTAG_DNGVERSION, &version) != 1) return is_raw(l);
-  // Other programs keep the DNG version in pictures that they make from a raw frame.
+  // Other programs keep the DNG version in pictures that they make from a raw frame. So the file must have a raw frame,
+  // too.
   const uint64_t here = TIFFCurrentDirOffset(tiff);
   SampleForm found = l;
   const bool raw = find_raw(tiff, found);
@@ -98,7 +99,7 @@ bool is_dng(TIFF* tiff, const SampleForm& l) {
 }
 
 bool read_dng(TIFF* tiff, SampleForm l, ImageFile& file, std::string& error, const Want& want) {
-  // Must be read before the library goes to another directory of the file.
+  // The gains must be read before the library goes to another directory of the file.
   const std::array<float, 3> gains = gains_of(tiff);
   const int orientation = l.orientation;
   if (!find_raw(tiff, l) || l.compression != COMPRESSION_NONE || l.samples != 1 || l.bits < 8 || l.bits > 16)

@@ -23,7 +23,7 @@ void describe_mosaic(TagDirectory& main, std::string_view pattern, const Capture
                              {557, 10000},
                              {-2040, 10000},
                              {10570, 10000}});
-  // Returns how strongly the sensor sees a neutral grey in a colour with this gain.
+  // Returns how strongly the sensor sees neutral grey in the colour that has this gain, in millionths.
   const auto seen = [](float gain) {
     return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
   };
@@ -71,7 +71,8 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
   TagDirectory main = frame_tags(from, pattern, file.info, exif, size);
   if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
-  const uint32_t pixels = at + main.size() + 12;  // adds 12 bytes for the next tag, which contains this place
+  // The samples follow the directory, to which the tag with their place still adds 12 bytes.
+  const uint32_t pixels = at + main.size() + 12;
   main.longs(273, {pixels});
   if (size > UINT32_MAX - pixels) return refuse(error, kNoMemory), Bytes();
 

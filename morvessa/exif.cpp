@@ -145,7 +145,8 @@ Tags read_all_tags(std::span<const uint8_t> file, uint32_t at) {
   const bool big = !file.empty() && file[0] == 'M';
   platform::ByteReader header(file, big);
   header.skip(2);
-  if (header.u16() != 42) return {.whole = false};  // the file is larger than 4 GB, or no TIFF at all
+  // Any other number than 42 means a TIFF file in the form for more than 4 GB, or no TIFF file at all.
+  if (header.u16() != 42) return {.whole = false};
   Tags tags;
   tags.main = read_tags(file, at ? at : header.u32(), big, tags.whole);
   tags.exif = read_tags(file, tags.main.number(kExifTag), big, tags.whole);

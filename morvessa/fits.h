@@ -12,7 +12,7 @@
 namespace morvessa {
 
 inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
-// In the suite's raw frames, these keys give the samples for black and white.
+// In the suite's raw frames, these keys tell which samples stand for black and white.
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
 inline constexpr std::string_view kPercent = " / percent";  // the comment after a gain
 

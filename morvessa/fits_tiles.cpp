@@ -58,7 +58,7 @@ bool unpack_gzip(const TileFormat& format, std::span<const uint8_t> packed, std:
   const int code = inflate(&stream, Z_FINISH);
   inflateEnd(&stream);
   if (code != Z_STREAM_END || stream.avail_out != 0) return false;
-  // The packed bytes have the first bytes of all samples, then all second bytes, and so on.
+  // With GzipShuffled, the inflated data has the first bytes of all samples, then all second bytes, and so on.
   if (format.packing == TilePacking::GzipShuffled) {
     std::vector<uint8_t> joined(bytes.size());
     for (size_t b = 0; b < size; ++b) {
@@ -145,8 +145,8 @@ std::vector<uint8_t> pack_gzip(const TileFormat& format, std::span<const int> sa
   return code == Z_STREAM_END ? out : std::vector<uint8_t>();
 }
 
-// Packs the samples with the usual library. The buffer is larger than the library ever needs: 33 planes with one bit
-// for each sample, and the signs.
+// Packs the samples with fits_hcompress. The buffer is larger than that function ever needs: 33 planes with one bit for
+// each sample, and the signs.
 std::vector<uint8_t> pack_hcompress(std::span<const int> samples, int width, int height) {
   std::vector<int> work(samples.begin(), samples.end());  // the library's transform changes this copy
   const size_t places = (static_cast<size_t>(width) + 2) * (static_cast<size_t>(height) + 2);

@@ -133,8 +133,8 @@ struct Source {
   bool levels = true;  // whether pixels are levels; if not, they name entries of the colour table
 
   int rows() const { return view.height * planes; }
-  // `line` has room for 3 bytes for each pixel. Subtracts 32768 from samples of 16 bits, since FITS has only signed
-  // ones.
+  // Writes the samples of a row to `out`. `line` must have room for 3 bytes for each pixel. Subtracts 32768 from
+  // samples of 16 bits, since FITS has only signed ones.
   void read_row(int row, int* out, uint8_t* line) const {
     const int y = view.height - 1 - row % view.height;
     const uint8_t* from = view.row(y);
@@ -209,7 +209,7 @@ bool only_greys(const DibView& view) {
   return view.table;
 }
 
-// Returns nothing for a raw frame whose colours FITS can't describe.
+// Returns how to write the samples of an image, or nothing for a raw frame whose colours FITS can't describe.
 std::optional<Source> source_of(const PackedDib& image, bool stretch) {
   const uint32_t fourcc = image.fourcc();
   Source source{.view = image.view()};

@@ -196,7 +196,7 @@ TEST(ForeignFiles, WhateverTheSuiteDoesNotWriteHoldsMore) {
       changed(encode_container(own, {}, error), {"\12\0\1\0M", 5}, {"\12\0\1\0N", 5}),  // the file is damaged
       changed(encode_container(own, {}, error), "LAYR", "MORE")};
   for (const Bytes& file : files) EXPECT_TRUE(opened(file).holds_more) << &file - files;
-  // Another program has written this file.
+  // Another program has written this file, too, but it has nothing that saving would lose.
   EXPECT_FALSE(opened(png_of(row_of(3, false, 8, true), 8, PNG_COLOR_TYPE_RGB)).holds_more);
 }
 
@@ -259,7 +259,8 @@ TEST(ForeignFiles, AJpegHasItsScaleAndMeasurementsInItsOwnSizeOnly) {
   EXPECT_TRUE(opened(saved).layers.empty());
 }
 
-// Another program writes a new orientation and changes nothing else. The window then turns the measurements.
+// Another program writes a new orientation and changes nothing else. The measurements are read as they are; the
+// application's window turns them later.
 TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
   ImageFile file{.image = test_image(8, 6, 24), .layers = {1, 2, 3}};
   file.image.set_resolution({6000, 3000});
@@ -311,7 +312,7 @@ TEST(ForeignFiles, ATiffWithAForeignTagOrMoreBehindThePictureHoldsMore) {
                {[](TagDirectory& main) {
                   main.ratios(282, {{2, 1}}), main.shorts(296, {1});
                 },
-                true},  // this resolution tells the shape of the pixels
+                true},  // without a unit, the resolution only tells the shape of the pixels
                {[](TagDirectory&) {}, false, "", 0},
                {[](TagDirectory&) {}, true, "", 1200}};  // another picture follows
   for (const auto& c : cases) {
@@ -365,7 +366,7 @@ TEST(ForeignFiles, ATiffsThumbnailIsNotItsPicture) {
   const struct {
     std::vector<uint32_t> kinds;  // the kind of each page; the width and the description of a page are its number
     int shown;
-    uint16_t last_colours = PHOTOMETRIC_MINISBLACK;  // the colours of the last page
+    uint16_t last_colours = PHOTOMETRIC_MINISBLACK;  // how the last page stores its colours
   } cases[] = {{{FILETYPE_REDUCEDIMAGE, 0, 0}, 2},
                {{FILETYPE_REDUCEDIMAGE, 0}, 1, PHOTOMETRIC_CFA},
                {{FILETYPE_REDUCEDIMAGE, FILETYPE_MASK, 0}, 3},
@@ -519,7 +520,8 @@ TEST(ForeignFiles, TiffOfEveryDepthStandsAsItsOrientationSays) {
     int bits, samples, photometric;
     Bytes first_row;
   } kinds[] = {{1, 1, PHOTOMETRIC_MINISBLACK, {0xC0}},
-               {2, 1, PHOTOMETRIC_MINISBLACK, {0xF0}},  // the library converts this picture
+               // The reader leaves samples of 2 bits to the library's conversion.
+               {2, 1, PHOTOMETRIC_MINISBLACK, {0xF0}},
                {4, 1, PHOTOMETRIC_MINISBLACK, {0xFF, 0}},
                {8, 1, PHOTOMETRIC_MINISBLACK, {255, 255, 0}},
                {16, 1, PHOTOMETRIC_MINISBLACK, {255, 255, 255, 255, 0, 0}},

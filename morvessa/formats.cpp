@@ -90,7 +90,7 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  // The file's resolution was only the picture's scale in another form, see resolution_to_write().
+  // If the scale is known, the file's resolution is only the scale in another form, see resolution_to_write().
   if (found.calibration > 0) found.image.set_resolution({});
   file = std::move(found);
   return true;
@@ -112,7 +112,8 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
   return true;
 }
 
-// Reads the wanted part of the file at this path, and takes at most `most` bytes of memory for it.
+// Reads the wanted part of the file at this path. `most` is the memory that the file's bytes may take, and for a
+// thumbnail also the memory that its picture may take.
 bool load(const std::string& path, ImageFile& file, std::string& error, const Want& want, uint64_t most) {
   return with_memory(error, [&] {
     if (Morvessa_Kind(path) == kFormatSer) return first_frame(path, file, error, want);

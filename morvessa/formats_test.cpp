@@ -211,7 +211,7 @@ TEST(Container, DamageIsFoundWhereverItIs) {
   file.layers = {1, 2, 3};
   std::string error;
   const Bytes good = encode_container(file, {}, error);
-  const size_t layers = good.size() - 19;  // the section has tag, checksum, length and three bytes
+  const size_t layers = good.size() - 19;  // the last section takes 16 bytes for its header, and 3 for the layers
   for (size_t i = 0; i < good.size(); ++i) {
     Bytes bytes = good;
     bytes[i] ^= 0x10;

@@ -77,7 +77,8 @@ class QuadTree {
     }
   }
 
-  // Goes one level down: each square that isn't empty has a code of its own. The last square comes first.
+  // Reads the codes of the next lower level. Only squares that aren't empty have a code, and the last square's code
+  // comes first.
   void expand(BitReader& in, Size from, Size to) {
     next_.resize(to.count());
     each_bit(from, to.rows, to.columns, [&](int y, int x, int64_t bit) {
@@ -109,11 +110,12 @@ int64_t rounded(int64_t value, int64_t unit) {
   return (value + (value >= 0 ? half : std::max<int64_t>(half - 1, 0))) & -unit;
 }
 
-// Does one step of the inverse transform: the sum and the three differences of 2 x 2 samples become these samples
-// again. The last row or column of an odd number has fewer samples. The sum was rounded to a multiple of 4 units, and
-// the differences down and across to a multiple of 2, with halves away from zero; the mixed difference is exact. Before
-// rounding, all four numbers were even, or all were odd, and they added up to four times a sample. That tells what was
-// rounded off.
+// Does one step of the inverse transform: turns the sum and the three differences of 2 x 2 samples into these samples
+// again. If the number of rows or columns is odd, the last square has fewer samples.
+//
+// When the tile was packed, the sum was rounded to a multiple of 4 units, and the differences down and across to a
+// multiple of 2 units, with halves away from zero. Only the mixed difference is exact. Before the rounding, all four
+// numbers were even or all were odd, and they added up to four times a sample. That tells what was rounded off.
 void invert(int64_t* upper, int64_t* lower, bool right, int step, int shift) {
   const int64_t unit = int64_t{1} << step;
   const int64_t mixed = lower && right ? rounded(lower[1], unit) : 0, odd = mixed & unit;

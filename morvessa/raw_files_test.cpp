@@ -283,7 +283,7 @@ TEST(Fits, DeepSamplesOutliveEveryCompressionToo) {
   }
 }
 
-// Returns the samples as the usual library reads them.
+// Returns the samples as the library of fitsio.h reads them.
 std::vector<uint16_t> read_elsewhere(Bytes bytes) {
   fitsfile* fits = nullptr;
   int status = 0, any = 0, kind = 0;
@@ -326,8 +326,8 @@ TEST(Fits, AnotherReaderFindsEverySample) {
   }
 }
 
-// The pictures are grey, but the entries of their colour tables are not in the usual order. Process > Binary makes such
-// pictures, and some files have a colour table of their own.
+// The pictures are grey, but the entries of their colour tables are not in the usual order. The command Process >
+// Binary makes such pictures, and some files have a colour table of their own.
 TEST(Fits, GreysHaveOnePlaneWhateverTheirDepth) {
   for (const int bits : {1, 4, 8}) {
     ImageFile file;
@@ -357,7 +357,7 @@ TEST(Fits, ReadsWhatAnotherWriterPacked) {
       LONGLONG sides[2] = {100, 50}, end = 0;
       fits_create_memfile(&fits, &memory, &room, 0, realloc, &status);
       fits_set_compression_type(fits, method, &status);
-      // With this method, zeros stay zeros.
+      // SUBTRACTIVE_DITHER_2 is a way of rounding that keeps zeros as they are.
       if (method != HCOMPRESS_1) fits_set_quantize_method(fits, SUBTRACTIVE_DITHER_2, &status);
       fits_create_imgll(fits, type, 2, sides, &status);
       std::vector<int16_t> shorts;
@@ -454,7 +454,8 @@ PackedDib ramp_with_a_hot_pixel(uint32_t fourcc, int hot) {
   return image;
 }
 
-// The header may describe the pattern of a larger frame, and the place of this part in that frame.
+// A frame may be a part of a larger one. Then the header may describe the pattern of the larger frame, and the place of
+// the part in it.
 TEST(Fits, APartOfAMosaicHasItsOwnColours) {
   std::string error;
   const Bytes fits = encode_fits({.image = test_raw(20, 10, 8, kGbrg)}, {}, error);

@@ -21,8 +21,8 @@ float from_ordered(uint32_t number) {
   return std::bit_cast<float>(number ^ (number >> 31 ? 0x80000000 : 0xFFFFFFFF));
 }
 
-// Counts the finite samples by half of their ordered() number. If `upper` is negative, counts by the upper 16 bits;
-// else by the lower 16 bits, and only samples whose upper bits are `upper`.
+// Counts the finite samples for each value of one half of their ordered() numbers. If `upper` is negative, that is the
+// upper 16 bits. Otherwise it is the lower 16 bits, and only samples whose upper bits are `upper` count.
 std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
   constexpr size_t kPiece = 1 << 20;
   std::vector<uint64_t> all(65536);
@@ -44,7 +44,7 @@ std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
   return all;
 }
 
-// Returns the finite sample that has `rank` samples below it. `uppers` has the counts for all upper halves.
+// Returns the finite sample that has `rank` samples below it. `uppers` is the result of count_samples(samples, -1).
 float ranked(std::span<const float> samples, const std::vector<uint64_t>& uppers, uint64_t rank) {
   int upper = 0;
   while (rank >= uppers[static_cast<size_t>(upper)]) rank -= uppers[static_cast<size_t>(upper++)];
@@ -82,8 +82,8 @@ void unpack_bits(const uint8_t* from, int bits, bool with_sign, std::span<float>
 int shown_depth(int declared, unsigned largest) {
   const int needed = static_cast<int>(std::bit_width(largest));
   if (declared > 0 && declared >= needed) return std::clamp(declared, 8, 16);
-  // There is no depth of 10 bits: with it, dim pictures of the many cameras with 12 bits would look bright beside their
-  // other pictures.
+  // 10 bits are never guessed: many cameras have 12 bits, and their dim pictures would then look brighter than their
+  // other ones.
   return needed <= 8 ? 8 : needed <= 12 ? 12 : needed <= 14 ? 14 : 16;
 }
 

@@ -19,11 +19,12 @@ struct SampleRange {
 constexpr SampleRange range_of_depth(int bits) {
   return {0, static_cast<double>((1u << bits) - 1)};
 }
-// Returns the depth of samples whose upper 8 bits are shown. Cameras store 10 to 14 bits in samples of 16, whose upper
-// byte alone would be nearly black. The result is the depth that the file declares (0 if it declares none), unless the
-// largest sample needs more; then it is the smallest sufficient one of 8, 12, 14 and 16 bits.
+// Returns how many bits of a file's samples are in use; the upper 8 of these bits are shown. Cameras store 10 to 14
+// bits in samples of 16, whose upper byte alone would be nearly black. The result is `declared`, the depth that the
+// file declares, if the largest sample fits into it. If not, or if `declared` is 0, the result is the smallest
+// sufficient one of 8, 12, 14 and 16 bits.
 int shown_depth(int declared, unsigned largest);
-// Returns the range of the samples without outliers. It ends where 99.95 % of all samples lie below, so that a few hot
+// Returns the range of the samples without outliers. 99.95 % of all samples lie below its upper end, so that a few hot
 // pixels don't make the others dark. The darkest 0.05 % are left out if their distance from the others is greater than
 // the others' range, since a few dead pixels would make the others white.
 SampleRange bright_range(std::span<const float> samples);

@@ -8,7 +8,7 @@ inline constexpr std::string_view kSerSignature = "\x4C\x55\x43\x41\x4D\x2D\x52\
 inline constexpr size_t kSerHeader = 178, kSerText = 40;
 inline constexpr size_t kSerCountAt = 38, kSerTimesAt = 162;
 enum SerColour { kSerMono = 0, kSerMosaic = 8, kSerRgb = 100, kSerBgr = 101 };
-// The patterns of kSerMosaic + 0, 1, 2 and 3.
+// The mosaics for which the values kSerMosaic + 0, 1, 2 and 3 stand.
 inline constexpr std::string_view kSerMosaics[] = {"RGGB", "GRBG", "GBRG", "BGGR"};
 
 }  // namespace morvessa

@@ -93,8 +93,8 @@ inline Bytes test_tiff(Bytes row, int width, int bits, int format = SAMPLEFORMAT
   return *platform::read_file(folder / "row.tif");
 }
 
-// Returns an EXIF block as cameras write it: turned to the right, taken by "X", with a maker's note of eight bytes that
-// contains places, counted from the block's beginning.
+// Returns an EXIF block as cameras write it: turned to the right, taken by "X", with a maker's note of eight bytes at
+// kNoteAt.
 constexpr size_t kNoteAt = 60;
 inline Bytes test_exif() {
   platform::ByteWriter out(true);

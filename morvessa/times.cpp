@@ -35,7 +35,8 @@ std::string local_text(time_t time, const std::string& fraction) {
                                     : std::string();
 }
 
-// Returns the time. A time without an offset counts as local time if `local` is set, or else as UTC.
+// Returns the time that a date stands for. A date without an offset counts as local time if `local` is set, or else as
+// UTC.
 std::optional<time_t> time_of(const DateParts& date, bool local) {
   tm parts{}, zone{};
   if (!strptime(date.seconds.c_str(), kFormat, &parts)) return {};

@@ -24,7 +24,7 @@ class ByteReader {
   int64_t i64() { return static_cast<int64_t>(u64()); }
   float f32();
   double f64();
-  std::u16string text16(size_t units);  // keeps zeros inside the text
+  std::u16string text16(size_t units);  // returns all units, including zeros
   void skip(size_t n);
   std::span<const uint8_t> bytes(size_t n);
   size_t left() const { return data_.size() - at_; }
@@ -51,9 +51,9 @@ class ByteWriter {
   void i64(int64_t v) { u64(static_cast<uint64_t>(v)); }
   void f32(float);
   void f64(double);
-  // Writes exactly this many units: cuts the text, or fills up with zeros.
+  // Writes exactly `units` UTF-16 units: cuts a longer text, and fills a shorter one up with zeros.
   void text16(std::u16string_view text, size_t units);
-  void text8(std::string_view text);  // writes the bytes alone, without a length or an end
+  void text8(std::string_view text);  // writes the bytes alone, without a length or a final zero
   void zeros(size_t n);
   void bytes(std::span<const uint8_t>);
   void put_u32(size_t position, uint32_t);  // replaces a number that was written there before

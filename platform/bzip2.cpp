@@ -19,7 +19,8 @@ bool unpack_bzip2_into(std::span<const uint8_t> packed, std::span<uint8_t> out) 
       taken += n;
     }
     if (made == out.size()) {
-      // The output is full. The end mark of the stream may still follow, which gives no further byte of data.
+      // The output is full, but the end mark of the stream may still follow. If another byte of data comes instead, the
+      // stream is too long.
       char more;
       s.next_out = &more;
       s.avail_out = 1;

@@ -1,5 +1,5 @@
-// Lets another thread cancel work by setting a flag. As long as a CancelScope exists, its own thread looks at the flag,
-// and so do the threads on which for_rows runs for it.
+// Lets another thread cancel work by setting a flag. As long as a CancelScope exists, cancelled() reads the scope's
+// flag on the thread that made the scope, and on all threads that help this thread with a for_rows loop.
 #pragma once
 #include <atomic>
 
@@ -17,6 +17,6 @@ class CancelScope {
 };
 
 const std::atomic<bool>* cancel_flag();  // returns the flag of the innermost scope, or null
-bool cancelled();                        // long loops call this about once a row
+bool cancelled();  // returns whether the work was cancelled; long loops call this about once a row
 
 }  // namespace platform

@@ -33,9 +33,9 @@ std::string resolved(const std::string& path) {
   return real ? std::string(real.get()) : path;
 }
 
-// Creates a new file in the target's folder. The system applies the process's file mask to `mode`: the mask can't be
-// read without changing it for all threads. The new name is short, since the target's name may already have the
-// greatest length.
+// Creates a new file in the target's folder. The system applies the process's file mask to `mode`: this function can't
+// do that itself, since reading the mask would change it for all threads. The new name is short, since the target's
+// name may already have the greatest length.
 int create_beside(const std::string& target, mode_t mode, std::string& name) {
   static std::atomic<unsigned> count{0};
   for (;;) {

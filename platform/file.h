@@ -10,8 +10,8 @@
 
 namespace platform {
 
-// Returns a text for the user that describes an errno: the system's own, unless set_error_texts has set a function that
-// gives another.
+// Returns a text for the user that describes the errno `code`. The text comes from the function that was given to
+// set_error_texts, or from the system if there is none.
 std::string error_text(int code);
 void set_error_texts(std::string (*text)(int code));
 
@@ -20,8 +20,8 @@ void set_error_texts(std::string (*text)(int code));
 std::optional<std::vector<uint8_t>> read_file(const std::string& path, uint64_t limit = UINT64_MAX,
                                               std::string* error = nullptr);
 // The content of a large file, as read_large_file returns it. The memory isn't set to zero first, which saves time. The
-// file is read, not mapped: the program would crash if a mapped file were cut, or its disk pulled out. read_large_file
-// throws std::bad_alloc if the file is larger than `memory`.
+// file is read, not mapped: the program would crash if a mapped file were cut, or its disk pulled out. If the file has
+// more bytes than the parameter `memory` allows, read_large_file throws std::bad_alloc.
 struct FileBlock {
   BigBlock memory;
   size_t size = 0;

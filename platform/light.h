@@ -1,11 +1,12 @@
-// When and how long a picture was exposed. A picture carries this record with it; a value of 0 is unknown.
+// When and how long a picture was exposed. Each picture carries such a record with it; 0 means that a value is unknown.
 #pragma once
 #include <chrono>
 
 struct Light {
   // When the exposure began, by the user's clock; for a stack, the start of its first frame.
   std::chrono::system_clock::time_point began;
-  // for a sum, the exposure of all frames together; for a mean, that of a single frame
+  // For a stack, this is the exposure of all frames together if the frames were added up, or that of a single frame if
+  // their mean was taken.
   std::chrono::microseconds exposure{0};
-  int gain = 0;  // in percent; for a stack, only if all its frames have the same gain
+  int gain = 0;  // in percent; 0 for a stack of frames with different gains
 };

@@ -23,6 +23,6 @@ class Md5 {
 };
 
 Md5Digest md5(std::span<const uint8_t>);
-std::string hex(std::span<const uint8_t>);  // returns the digits in small letters
+std::string hex(std::span<const uint8_t>);  // returns two hexadecimal digits for each byte, in lower case
 
 }  // namespace platform

@@ -14,7 +14,7 @@
 struct PackedDib::Block {
   std::atomic<int> owners{1};
   platform::BigBlock memory;
-  size_t start = 0;  // where the header starts in the block, so that rows begin on a 64-byte boundary
+  size_t start = 0;  // where the header starts in `memory`, chosen so that the rows begin on a 64-byte boundary
   size_t size = 0;   // bytes of header, colour table and rows
   size_t stride = 0;
   int width = 0, height = 0, bits = 0;

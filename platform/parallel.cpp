@@ -34,8 +34,8 @@ void handed_over(void* p) {
   if (__tsan_release) __tsan_release(p);
 }
 
-// The sanitizer also takes the cleaning up of the scheduler, at the end of the process, for a race. A handle that is
-// never released keeps the scheduler's threads asleep instead.
+// The sanitizer also reports a race when the scheduler cleans up at the end of the process. The scheduler doesn't clean
+// up as long as a handle is held, so this one is never released.
 [[maybe_unused]] const auto* const g_scheduler =
     __tsan_acquire ? new tbb::task_scheduler_handle(tbb::attach{}) : nullptr;
 
@@ -70,10 +70,9 @@ struct End {
   }
 } g_end;
 
-// Returns whether the scheduler can have its threads. The scheduler's threads start each other, and if one of them
-// can't be started, the process ends. So this function first starts as many threads of the same size itself. Until that
-// succeeds, the scheduler isn't used. The system keeps the stacks of these threads and gives them to the scheduler's
-// threads.
+// Returns whether the system has room for the scheduler's threads. The process would end if the scheduler couldn't
+// start one of them. So this function first starts as many threads with equally large stacks itself. Until that
+// succeeds, the scheduler isn't used. The system keeps the stacks, and gives them to the scheduler's threads later.
 bool room_for_threads() {
   static std::atomic<bool> seen{false};
   if (seen) return true;
@@ -114,7 +113,8 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
     return;
   }
   char mark;
-  // An exception is passed on by hand: if it left through the scheduler, it would skip both ends of the hand-over.
+  // An exception of f is kept in `failure`, and thrown again at the end. If the scheduler passed it on, the calls of
+  // handed_over and taken_over would be skipped.
   std::atomic<bool> failed = false;
   std::exception_ptr failure;
   const std::atomic<bool>* const cancel = cancel_flag();

@@ -1,5 +1,5 @@
 // Runs loops on all processors. Only parallel.cpp includes oneTBB. A result never depends on the number of threads.
-// Threads that wait use no processor.
+// Threads that wait take no processor time.
 #pragma once
 #include <memory>
 #include <type_traits>
@@ -21,7 +21,8 @@ void for_rows(int rows, F&& f) {
       const_cast<std::remove_const_t<Body>*>(&f));
 }
 
-// Does the same as for_rows above, but with bands of at least `smallest` rows, for loops with a cost for each band.
+// Does the same as for_rows above, but with bands of at least `smallest` rows, for loops that do some extra work in
+// each band.
 template <class F>
 void for_rows(int rows, int smallest, F&& f) {
   using Body = std::remove_reference_t<F>;
@@ -32,8 +33,8 @@ void for_rows(int rows, int smallest, F&& f) {
 
 int processor_count();
 
-// Limits the for_rows calls inside f to this many threads. With low_priority these threads get processors only when no
-// other loop wants them.
+// Runs functions whose for_rows loops use no more than this many threads. With low_priority these threads get
+// processors only when no other loop wants them.
 class Workers {
  public:
   explicit Workers(int threads, bool low_priority = false);

@@ -37,7 +37,7 @@ TEST(Math, RoundsHalvesAwayFromZeroAndSaturates) {
   EXPECT_EQ(mul_div(INT32_MAX, 2, 1), -1);
   EXPECT_EQ(mul_div(1, 1, 0), -1);
   EXPECT_EQ(round_int(2.5), 3);
-  EXPECT_EQ(round_int(-2.4), -1);  // truncates towards zero
+  EXPECT_EQ(round_int(-2.4), -1);  // -2.4 + 0.5 is truncated towards zero
   EXPECT_EQ(round_int(1e300), INT32_MAX);
   EXPECT_EQ(round_int(-1e300), INT32_MIN);
   EXPECT_EQ(round_int(NAN), 0);
@@ -52,7 +52,7 @@ TEST(Messages, KeepOrderReplaceFramesAndFreeWhatNobodyTakes) {
   EXPECT_TRUE(post_message(window, 1));
   EXPECT_TRUE(post_latest(window, 2, 10));
   EXPECT_TRUE(post_call(window, [&] { order += "call "; }));
-  EXPECT_TRUE(post_latest(window, 2, 11));  // this message replaces the first one
+  EXPECT_TRUE(post_latest(window, 2, 11));  // this message replaces the earlier one with the number 2
   EXPECT_TRUE(post_message(window, 3, 0, 0, std::move(held)));
   EXPECT_EQ(wakes, 4);
   Message m;

@@ -150,7 +150,7 @@ void CColorButton::paintEvent(QPaintEvent*) {
   painter.setBrush(isEnabled() ? QBrush(color) : QBrush(Qt::NoBrush));
   painter.drawRect(field.adjusted(0, 0, -1, -1));
   if (color_ == kAutomaticColor && isEnabled()) {
-    // qGray would count dark green as bright.
+    // These weights are used in place of qGray, which would count pure green as dark.
     const double brightness = 0.3 * color.red() + 0.59 * color.green() + 0.11 * color.blue();
     painter.setPen(brightness > 140 ? Qt::black : Qt::white);
     painter.drawText(field, Qt::AlignCenter, lintavo_string("ids_default"));

@@ -13,10 +13,11 @@ class CColorButton : public QPushButton {
   explicit CColorButton(ColorRef automatic = 0, int columns = 10, QWidget* parent = nullptr);
 
   ColorRef color() const { return color_; }  // returns kAutomaticColor if the automatic entry is chosen
-  ColorRef chosen() const { return color_ == kAutomaticColor ? automatic_ : color_; }  // always returns a colour
-  void set_color(ColorRef color);  // remembers the automatic colour as kAutomaticColor
-  // If this function is set, "Other..." calls it instead of opening the colour dialog. A button that may be gone before
-  // the dialog closes needs that.
+  // Returns automatic_ in place of kAutomaticColor.
+  ColorRef chosen() const { return color_ == kAutomaticColor ? automatic_ : color_; }
+  void set_color(ColorRef color);  // chooses the automatic entry if `color` equals automatic_
+  // If this function is set, "Other..." calls it instead of opening the colour dialog. Set it for a button that may be
+  // deleted while the dialog is open.
   std::function<void()> on_other;
 
   QSize sizeHint() const override;

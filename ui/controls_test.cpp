@@ -179,7 +179,7 @@ struct Owner : ui::IHistogramGraph {
   }
 };
 
-// The graph shows a pixel for each level, with a margin on both sides.
+// At this width, the graph has one column of pixels for each level, and a margin on both sides.
 constexpr int kGraphMargin = 6, kGraphWidth = 256 + 2 * kGraphMargin;
 
 void drag(QWidget& graph, int from, int to) {  // from and to are levels
@@ -195,8 +195,8 @@ TEST(CHistogramGraph, Dragging) {
   const struct {
     int channel;
     bool mono;
-    // Low and high are the levels of all channels before the drag, new_low and new_high those of channel 0 or 3 after
-    // it.
+    // low and high are the levels of all channels before the drag. new_low and new_high are the levels after it, of
+    // channel 3 if that is the graph's channel, or else of channel 0.
     int low, high, from, to, new_low, new_high;
   } rows[] = {
       {0, false, 50, 200, 50, 90, 90, 200},
@@ -260,7 +260,8 @@ TEST(CHistogramGraph, CurvesAndMarkers) {
   graph.linear = false;
   EXPECT_THAT(columns(magenta), ElementsAre());
 
-  // Two colours have the same level and the third another: every marker must stay visible.
+  // Two colours have their low markers at the same level, and the third colour at another. Every marker must stay
+  // visible.
   graph.linear = true;
   graph.channel = 4;
   for (size_t i = 256; i < 512; ++i) bins[i] = 5;

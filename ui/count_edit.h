@@ -1,4 +1,4 @@
-// A field for a whole number in a dialog, which is checked when the dialog is confirmed.
+// A field for a whole number in a dialog. The number is checked when the dialog is confirmed.
 #pragma once
 #include "ui/number_box.h"
 

@@ -212,7 +212,7 @@ void DockPane::set_auto_hide(bool on) {
     delete std::exchange(inner_edge_, nullptr);
     delete std::exchange(pin_, nullptr);
     auto* const bar = qobject_cast<QToolBar*>(edge_place_->parent());
-    delete std::exchange(edge_place_, nullptr);  // deletes the edge button, too
+    delete std::exchange(edge_place_, nullptr);  // also deletes the button that shows the action edge_button_
     delete std::exchange(edge_button_, nullptr);
     if (bar) bar->setVisible(!bar->actions().isEmpty());
     for (auto* const pane : main->findChildren<DockPane*>()) {  // the pane joins another pane at this edge as a tab

@@ -74,7 +74,7 @@ bool CHistogramGraph::draw_curve(QPainter& painter, int storage, const QColor& c
   }
   const float largest = *std::max_element(values.begin(), values.end());
   if (!(largest > 0) || !std::isfinite(largest)) return false;
-  const auto y_of = [&](float value) {  // leaves the peak below the border
+  const auto y_of = [&](float value) {  // puts the highest value just below the upper border
     return std::max(height - static_cast<int>(value / largest * static_cast<float>(height)) - 1, 1);
   };
   // The peaks of black and of clipped pixels also fill the margins, because the markers may hide the peaks at their own

@@ -7,8 +7,8 @@
 
 namespace ui {
 
-// The owner of the levels. Arrays have an element for each channel: 0 blue, 1 green, 2 red, 3 grey. Values are 0 to
-// 255.
+// The owner of the levels at which the markers stand. Arrays have an element for each channel: 0 blue, 1 green, 2 red,
+// 3 grey. Values are 0 to 255.
 class IHistogramGraph {
  public:
   virtual ~IHistogramGraph() = default;
@@ -20,14 +20,15 @@ class IHistogramGraph {
 class CHistogramGraph : public QWidget {
   Q_OBJECT
  public:
-  explicit CHistogramGraph(IHistogramGraph* owner, QWidget* parent = nullptr);  // the owner outlives the graph
+  explicit CHistogramGraph(IHistogramGraph* owner, QWidget* parent = nullptr);  // the owner must outlive the graph
 
   // Call update() after you have changed these members.
-  int channel = 4;        // as in IHistogramGraph; 4 stands for all three colours
-  bool mono = false;      // in a grey picture only channel 3 has markers to drag, in a colour picture all but channel 3
+  int channel = 4;  // as in IHistogramGraph; 4 stands for all three colours
+  // Whether the picture is grey. Then only channel 3 has markers to drag, otherwise all channels but 3.
+  bool mono = false;
   bool enabled = false;   // whether there is data: only then curves and markers are drawn and can be dragged
   bool show_all = false;  // shows the three colour curves also while one channel is chosen
-  bool linear = true;     // whether the curves are linear or logarithmic
+  bool linear = true;     // whether the curves are linear; if not, they are logarithmic
 
   // Takes grey, red, green and blue, 256 bins each, and repaints the graph.
   void SetHistogram(const float source[1024]);

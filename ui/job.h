@@ -17,8 +17,7 @@ struct Job {
 };
 
 // Runs the job under a modal progress dialog with Cancel, and returns when the job's thread has ended. Short jobs show
-// no dialog. Returns false if the job was cancelled, or failed for lack of memory; then the user has been told
-// ("ids_memory").
+// no dialog. Returns false if the job was cancelled or has failed. The user has already been told of a failure.
 bool run_job(QWidget* parent, const QString& title, Job& job);
 
 // Does the same without Cancel, for work that can't be cancelled, such as writing a file. Returns false if the work has

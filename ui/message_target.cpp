@@ -20,8 +20,8 @@ class MessageTarget::Receiver : public QObject {
   bool event(QEvent* event) override {
     if (event->type() == QEvent::User) {
       signalled_ = false;
-      // The message isn't handled here: Qt serves posted events before painting and timers, which a message in each
-      // event would hold up for ever.
+      // The message isn't handled here, but by a timer. Qt handles posted events before painting and timers, so a
+      // sender that keeps posting messages would hold these up for ever.
       if (!timer_.isActive()) timer_.start(0, this);
       return true;
     }

@@ -11,11 +11,11 @@ namespace ui {
 class NumberBox : public QAbstractSpinBox {
   Q_OBJECT
  public:
-  // The buttons keep the number in this range.
+  // The up and down buttons keep the number in this range. A typed number may lie outside.
   NumberBox(int64_t minimum, int64_t maximum, int decimals, QWidget* parent);
   NumberBox(int64_t minimum, int64_t maximum, QWidget* parent) : NumberBox(minimum, maximum, 0, parent) {}
 
-  // Returns the number, in or out of range, without further decimals; or nothing if the text is no number.
+  // Returns the number, in or out of range, with surplus decimals cut off; or nothing if the text is no number.
   std::optional<int64_t> number() const;
   bool empty() const { return text().trimmed().isEmpty(); }
   void set_number(int64_t);

@@ -22,7 +22,8 @@
 namespace ui {
 namespace {
 
-// The frame under a tab bar. QTabWidget has its own frame, but turns the page before the page in front can refuse.
+// The frame under a tab bar. QTabWidget would draw this frame itself, but it shows another page without asking the page
+// in front, which may refuse to be left.
 class TabPane : public QWidget {
  public:
   explicit TabPane(QTabBar* tabs) : tabs_(tabs) {}
@@ -79,8 +80,8 @@ PageSheet::PageSheet(const QString& title, Kind kind, QWidget* parent) : QDialog
       list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
       spread_rows(list_);
       row->addWidget(list_);
-      // This connection is queued: a click selects its row only after this signal, even if the page in front refuses to
-      // be left.
+      // This connection is queued, because a click selects its row only after this signal. Otherwise the click would
+      // undo the selection that select() makes when the page in front refuses to be left.
       connect(list_, &QListWidget::currentRowChanged, this, &PageSheet::select, Qt::QueuedConnection);
     }
     auto* const side = new QVBoxLayout;
@@ -156,7 +157,8 @@ int PageSheet::add(const QString& title, SheetPage* page) {
 
 int PageSheet::run(int first) {
   if (pages_.empty()) return Rejected;
-  // The Tab key follows the order in which controls were added to the window, so the buttons come last.
+  // The Tab key follows the order in which controls were added to the window. So the buttons are added again, after the
+  // pages.
   if (kind_ != Wizard) {
     buttons_->setParent(nullptr);
     layout()->addWidget(buttons_);
@@ -216,7 +218,7 @@ void PageSheet::watch(SheetPage* page) {
       connect(colour, &CColorButton::color_picked, page, wake);
     if (auto* const box = qobject_cast<QComboBox*>(control)) connect(box, &QComboBox::currentIndexChanged, page, wake);
     if (auto* const text = qobject_cast<QLineEdit*>(control)) connect(text, &QLineEdit::textChanged, page, wake);
-    // The text field in a spin box has no signal for steps.
+    // A step in a spin box changes the text field inside it without a signal from that field.
     if (auto* const number = qobject_cast<QSpinBox*>(control)) connect(number, &QSpinBox::valueChanged, page, wake);
     if (auto* const slider = qobject_cast<QAbstractSlider*>(control); slider && !qobject_cast<QScrollBar*>(slider))
       connect(slider, &QAbstractSlider::valueChanged, page, wake);

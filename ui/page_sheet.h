@@ -18,7 +18,7 @@ namespace ui {
 
 class PageSheet;
 
-// A page of a sheet. The constructor makes the page's controls, since the sheet is as large as its largest page.
+// A page of a sheet. Its constructor must already make all controls, since the sheet gets the size of its largest page.
 class SheetPage : public Form {
   Q_OBJECT
  public:
@@ -26,7 +26,7 @@ class SheetPage : public Form {
 
   virtual void init() {}       // called once, before the page is shown first: fills in the values
   virtual void activated() {}  // called each time the page comes to the front
-  // Called before another page, Apply, OK, Next, Back or Finish; returns false if the page must stay.
+  // Called before another page comes to the front, and at Apply, OK and Finish. Returns false if the page must stay.
   virtual bool leave() { return true; }
   // Called for each page that was shown, at Apply, OK and Finish; returns false if the sheet must stay open.
   virtual bool apply() { return true; }
@@ -52,7 +52,7 @@ class PageSheet : public QDialog {
 
   PageSheet(const QString& title, Kind kind, QWidget* parent = nullptr);
 
-  // Title is a key or a text; returns the page's index; the sheet owns the page.
+  // `title` is a text, or the key of a text in texts.en. Returns the page's index. The sheet owns the page.
   int add(const QString& title, SheetPage* page);
   int run(int first = 0);  // returns Accepted, Rejected or kFinished
 
@@ -62,7 +62,8 @@ class PageSheet : public QDialog {
   bool show_page(int index);  // returns false if the page in front refuses to be left
 
   // For a wizard: chooses which of its buttons are enabled. When a page comes to the front, Back is enabled, and either
-  // Next or, on the last page, Finish. The page may change that at any time.
+  // Next or, on the last page, Finish. The page may change that at any time, but on the first page Back always stays
+  // disabled.
   void set_buttons(int buttons);
 
   QPushButton* add_apply();  // adds the button "apply", which set_modified enables

@@ -72,7 +72,8 @@ void render(QPainter& painter, const PackedDib& image, QPoint origin, int num, i
 
 void render(QPainter& painter, const DibView& from, QPoint origin, int num, int den, const QRect& area) {
   if (!from.rows || num <= 0 || den <= 0) return;
-  // The far edges are rounded up: the last image pixel shows, however little of it.
+  // Width and height are rounded up, so that the last image pixels are shown even if they fill only a part of a view
+  // pixel.
   const auto length = [&](int pixels) {
     return static_cast<int>(std::min<int64_t>((int64_t{pixels} * num + den - 1) / den, INT32_MAX / 2));
   };
@@ -180,7 +181,7 @@ PackedDib from_qimage(const QImage& image) {
     from = QImage(image.size(), QImage::Format_RGB32);
     if (from.isNull()) return {};
     from.fill(Qt::white);
-    QImage plain = image;  // an image with another device pixel ratio would be painted smaller
+    QImage plain = image;  // an image with a device pixel ratio of 2 would be painted at half its size
     plain.setDevicePixelRatio(1);
     QPainter(&from).drawImage(0, 0, plain);
   } else if (!grey) {

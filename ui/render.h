@@ -13,7 +13,8 @@ namespace ui {
 
 // Paints an image whose top-left corner lies at `origin`, enlarged by num / den, as far as it lies inside `area` (both
 // in the painter's coordinates). Above 100 % each pixel is a sharp block; below, every view pixel shows the image pixel
-// that lies under it. Costs as much as the area, not as the image. Raw frames and null images paint nothing.
+// that lies under it. The time that this takes depends on the size of `area`, not on that of the image. Raw frames and
+// null images paint nothing.
 void render(QPainter&, const PackedDib&, QPoint origin, int num, int den, const QRect& area);
 void render(QPainter&, const DibView&, QPoint origin, int num, int den, const QRect& area);  // takes no raw frame
 

@@ -7,8 +7,8 @@ class QKeyEvent;
 
 namespace ui {
 
-// Lets a focused list have its keys. Otherwise the shortcuts of the main menu win: Delete deletes a shape, and Ctrl+C
-// copies the image. RowList does this by itself.
+// Makes sure that a list with the focus gets the keys Delete, Ctrl+C and Ctrl+A. Otherwise the main menu would take
+// them as shortcuts: Delete would delete a shape, and Ctrl+C copy the image. RowList does this by itself.
 void keep_keys(QAbstractItemView* list);
 // Makes rows higher, since rows as low as their text are hard to hit. RowList does this by itself.
 void spread_rows(QAbstractItemView* list);

@@ -11,7 +11,7 @@
 namespace ui {
 namespace {
 
-// Has for each pixel of the shrunk image, along one axis, the image pixels under it and their weights.
+// Tells for each pixel along one axis of the shrunk image which image pixels lie under it, and what weights they have.
 struct Taps {
   std::vector<int> first, count;
   std::vector<int> weights;  // each shrunk pixel has `most` weights, which add up to the `whole` of find_taps
@@ -82,7 +82,8 @@ void blend_rows(const uint8_t* const* rows, const int* weights, int count, int b
 
 constexpr int kAcross = 16384;  // sum of the weights along a row
 
-// Weights come in pairs, which _mm_madd_epi16 takes at once.
+// Shrinks a row that blend_rows has made, and writes its colours to `out`. Each element of `pairs` holds two weights,
+// since _mm_madd_epi16 takes two at once.
 void shrink_row(const int16_t* row, const Taps& taps, const std::vector<int>& pairs, int left, QRgb* out) {
   const __m128i rounding = _mm_set1_epi32(32768 * kAcross + (1 << 21));
   const int* pair = pairs.data();
@@ -121,7 +122,8 @@ bool shrink(const DibView& from, int num, int den, const QRect& part, QImage& ou
   const qsizetype stride = out.bytesPerLine();
 
   platform::for_rows(part.height(), 8, [&](int first, int last) {
-    // Has room behind the pixels, since the last pair of weights reads beyond them, with weight 0.
+    // `row` is longer than its pixels, since the last pair of weights may read beyond them. What is read there has the
+    // weight 0.
     std::vector<int16_t> row(bytes + 16);
     std::vector<const uint8_t*> rows(static_cast<size_t>(down.most));
     std::vector<uint8_t> coloured(from.bits == 24 ? 0 : bytes * static_cast<size_t>(down.most));

@@ -1,4 +1,4 @@
-// Measures how long a call takes, for benchmarks: in milliseconds of real time.
+// Functions for benchmarks. They measure how many milliseconds of real time a call takes.
 #pragma once
 #include <algorithm>
 #include <chrono>
