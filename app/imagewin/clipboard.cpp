@@ -16,8 +16,8 @@
 
 namespace {
 
-// The copied image. Other programs ask for a PNG, which Qt would take ten times as long to make while the windows stand
-// still.
+// An image for the clipboard. Other programs ask for it as a PNG. This class writes the PNG itself, since Qt would take
+// ten times as long, and all windows stand still until the PNG is written.
 class CopiedImage : public QMimeData {
  public:
   CopiedImage(const QImage& image, double pixels_per_metre, double coarseness)
@@ -61,9 +61,11 @@ bool copy_image(CScopeView& view) {
   return true;
 }
 
-// Returns whether the clipboard holds an image. All windows stand still while the other program is asked, for 5 s if
-// that program is busy. So it is asked only once: hasImage() would ask for each kind of image. Without an answer this
-// returns Disabled: after Pass, the next command with the same key would ask again.
+// Returns State::Pass if the clipboard holds no image.
+//
+// All windows stand still until the program that owns the clipboard has answered, or for 5 s if it doesn't answer. So
+// this function asks only once, while hasImage() would ask for each kind of image. Without an answer it returns
+// State::Disabled: after State::Pass, the next command with the same key would ask that program again.
 State can_paste_image() {
   const QMimeData* const data = QGuiApplication::clipboard()->mimeData();
   const QStringList formats = data ? data->formats() : QStringList();

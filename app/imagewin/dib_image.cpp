@@ -60,7 +60,7 @@ PackedDib draw_picture(const PackedDib& image, const std::function<void(QPainter
   return result;
 }
 
-// Returns whether all colours in the image's table are grey.
+// Returns whether all colours in the image's colour table are grey.
 static bool is_grey(const PackedDib& image) {
   if (!image || image.bits() == 24) return false;
   const DibView view = image.view();

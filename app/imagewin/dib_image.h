@@ -9,13 +9,18 @@
 
 class QPainter;
 
-// Returns a part of the image in its own size, with 32 bits per pixel. Returns null if the part is empty or there is no
+// Returns a part of the image at 100 %, with 32 bits per pixel. Returns null if the part is empty or there is no
 // memory.
 QImage image_part(const PackedDib&, const QRect& part);
 
-// Returns a 24-bit copy of the image with something painted over it, or null for a raw frame, or if there is no memory.
-// `paint` is called for one part of the image after the other, each with a map of its own, since QPainter can't paint
-// beyond pixel 32767. `place` is the image's place in the whole picture, whose pixels the maps convert.
+// Returns a 24-bit copy of the image with something painted over it. Returns null for a raw frame, or if there is no
+// memory.
+//
+// The copy is painted in tiles, since QPainter can't paint beyond pixel 32767: `paint` is called once for each tile,
+// with a map for this tile.
+//
+// If the image is a part of a larger picture, `place` is the position of its top-left corner in that picture, and
+// `paint` uses the coordinates of the larger picture.
 PackedDib draw_picture(const PackedDib&, const std::function<void(QPainter&, const ViewMap&)>& paint,
                        Point32 place = {});
 

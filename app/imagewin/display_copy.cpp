@@ -16,7 +16,7 @@ void DisplayCopy::paint(QPainter& painter, const PackedDib& image, Zoom zoom, co
                         const QRect& client) {
   const QRect wanted = dirty & place & client;
   if (wanted.isEmpty() || !image) return;
-  // On a screen with a scale factor, the copy has the finer pixels of the screen.
+  // On a screen with a scale factor, the copy is scaled to the screen's own, finer pixels.
   const double ratio = painter.device()->devicePixelRatioF();
   const Zoom fine = ratio == 1 ? zoom : Zoom{round_int(zoom.num * ratio * 8), zoom.den * 8};
   if (fine.num < fine.den) {

@@ -1,4 +1,4 @@
-// "Export to Image" writes the picture, with everything that is drawn over it, as a flat file.
+// "Export to Image" writes the picture, with everything that is drawn over it, as a file without layers.
 #pragma once
 #include <optional>
 
@@ -12,8 +12,8 @@ namespace ui {
 class CountEdit;
 }
 
-// Asks for the size and weight of labels in exports, and whether to save the scale, too. Users can turn the question
-// off. Exports of measurements and workbooks use this dialog as well.
+// Asks for the size and weight of labels in exports, and whether to save the scale, too. Users can turn this dialog
+// off. Exports of measurements and workbooks use it as well.
 class CExportOptionsDlg : public ui::Dialog {
  public:
   // If `calibrated` is set, there is a scale to save. `hide_calibration` is for exports that can't hold a scale.

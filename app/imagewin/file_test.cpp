@@ -48,8 +48,8 @@ using ui::Answer;
 
 namespace {
 
-// Takes the place of the measurement layers: paints one pixel red. Tests set how many bytes the layers store, and may
-// put a preview into the image: finish() then restores `before`.
+// A fake of the measurement layers, which paints one pixel red. A test sets how many bytes the layers store. If a test
+// has put a preview into the image, finish() puts back the picture `before`.
 struct Layers : ViewPart, DrawnLayers {
   explicit Layers(ViewHost& host) : host(static_cast<CScopeView&>(host)) {}
   std::vector<uint8_t> save(QPoint corner) const override {
@@ -160,7 +160,7 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_TRUE(save_view(view));
   EXPECT_EQ(read(path("a.zqf")).image.view().rows[0], 60);
   EXPECT_EQ(answers.file_questions.size(), 4u);
-  // The file can't keep the measurements, so it becomes a .zqf file if the user agrees.
+  // A BMP file can't keep the measurements. So the user is asked whether to save them in a .zqf file.
   answers.boxes = {Answer::No, Answer::Yes};
   EXPECT_TRUE(SaveWithOptions(view, path("b.bmp")));
   layers(view).bytes = 10;
@@ -279,7 +279,7 @@ TEST_F(FileTest, a_picture_whose_file_went_to_another_window_is_not_lost) {
   ASSERT_TRUE(SaveWithOptions(first, path("a.png")));
   ASSERT_TRUE(SaveWithOptions(*shell.open_image({.image = plain(8, 6, 70)}), path("a.png")));
   EXPECT_TRUE(first.image_modified());  // the file holds another picture now, so this window asks before it closes
-  first.set_saved(true, true);          // now it looks as if another program had written the file
+  first.set_saved(true, true);          // the window counts as saved, as if another program had written the file
   EXPECT_FALSE(save_view(first));
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(first));
@@ -349,7 +349,8 @@ TEST_F(FileTest, the_frame_that_was_shown_is_saved_however_long_its_name_takes) 
 
 TEST_F(FileTest, printing_tells_of_a_lost_file_and_leaves_the_fonts_alone) {
   CScopeView& view = *shell.open_image({.image = plain(40, 30, 50)});
-  const QFont windows("Sans Serif", 9);  // the font of windows, which is the printed font under another name
+  // The font of the program's windows; printing with the same font must not change its size.
+  const QFont windows("Sans Serif", 9);
   const double points = QFontInfo(windows).pointSizeF();
   for (const bool writable : {true, false}) {
     QPrinter printer(QPrinter::HighResolution);
@@ -553,7 +554,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   const QImage sent = QImage::fromData(QApplication::clipboard()->mimeData()->data("image/png"), "PNG");
   EXPECT_EQ(sent.size(), QSize(2, 5));
   EXPECT_EQ(sent.pixelColor(0, 0), QColor(50, 50, 50));
-  EXPECT_NE(sent.dotsPerMeterX(), 254000);  // with the picture's own scale it would be tiny in a text document
+  EXPECT_NE(sent.dotsPerMeterX(), 254000);  // with the picture's own scale, the copy would be tiny in a text document
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
@@ -611,7 +612,8 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   half.accept();
   EXPECT_EQ(half.calibration(), 256172.839450617);
   magnifications().put({}, -1);
-  CResDlg proposed(nullptr, 0, {}, 2e6);  // the last value is the resolution in a file of another program
+  // The last argument is the resolution that was found in a file of another program.
+  CResDlg proposed(nullptr, 0, {}, 2e6);
   EXPECT_EQ(ui::control<QLineEdit>(proposed, "value")->text(), "2");
   EXPECT_FALSE(proposed.ok_button()->isEnabled());
   const auto number_in = [&](int unit) {

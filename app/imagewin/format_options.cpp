@@ -38,7 +38,8 @@ void FormatOptions::show_type(int index) {
   show(container_, type == kFormatContainer);
   show(quality_, type == kFormatJpeg || (type == kFormatContainer && options().container == ContainerVariant::Jpeg));
   show(compression_, type == kFormatFits);
-  show(stretch_, type == kFormatFits && types_.size() == 1);  // this option is for raw frames, which have no other type
+  // This option is for raw frames, which can be saved only as FITS.
+  show(stretch_, type == kFormatFits && types_.size() == 1);
 }
 
 SaveOptions FormatOptions::options() const {

@@ -34,20 +34,21 @@ class GridPart : public ViewPart {
 
   TickScale ticks(Zoom) const;
 
-  // Draws the grid, if it is shown, into a captured frame whose top-left corner lies at `place` in the picture.
-  // `enlarged` is for a frame that comes from a still image, which shows the scene at another size, and perhaps more of
-  // it; `place` is then the frame's corner in the still.
+  // Describes the still image that a captured frame was taken from. The still shows the scene at another size than the
+  // live picture, and perhaps more of it.
   struct Enlarged {
     Zoom zoom;       // zoom from the picture to the still
     QSize size;      // size of the still
     QPoint picture;  // place of the picture's corner in the still
   };
+  // Draws the grid, if it is shown, into a captured frame. `place` is the position of the frame's top-left corner in
+  // the picture or, with `enlarged`, in the still.
   void DrawGridOnFrame(PackedDib&, Point32 place = {}, const std::optional<Enlarged>& enlarged = {}) const;
 
   // These functions are for the user's own lines. The rulers call them. The lines are shown, and can be changed, only
   // while manual_grid() is true.
   const std::vector<GridLine>& lines() const { return lines_; }
-  // Returns the line whose mark is at this position.
+  // Returns the line whose mark on this ruler is at this position.
   std::optional<size_t> line_at(Qt::Orientation ruler, int view_position) const;
   // Begins to drag a line out of this ruler; drag_line gives the line its place.
   size_t add_line(Qt::Orientation ruler);

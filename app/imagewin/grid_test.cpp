@@ -34,7 +34,7 @@ TEST(Ticks, count_pixels_or_units) {
     const TickScale scale(c.calibration, c.factor, c.zoom);
     EXPECT_EQ(scale.label(10).toStdString(), c.label);
     EXPECT_EQ(scale.position(10), c.position) << c.label;
-    // Far from the origin, first_from must not count all ticks on the way.
+    // first_from must also find the right tick far from the origin.
     const int64_t far = scale.first_from(1000000);
     EXPECT_GE(scale.position(far), 1000000);
     EXPECT_LT(scale.position(far - 1), 1000000);
@@ -61,9 +61,10 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre());
   kGridMode.write(GridMode::Automatic);
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
-  // Only a selected part is captured.
+  // If only a part of the picture is captured, the lines keep their places in the picture.
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));
-  // The frame has the same lines as the window, but they are wider, to be visible in the picture of a large camera.
+  // A frame of the live picture has the same grid lines as the window. In a large picture they are wider, so that they
+  // stay visible.
   CScopeView& large = *shell.open_image({.image = PackedDib::create(3000, 12, 8)});
   large.ZoomTo(30);
   EXPECT_THAT(columns(PackedDib::create(500, 12, 24), {}), ElementsAre(199, 200, 201, 399, 400, 401));

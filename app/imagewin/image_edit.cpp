@@ -12,9 +12,10 @@
 
 namespace {
 
-// Removes the oldest steps from the undo histories of all windows, until `needed` bytes are free, and until the
-// remaining steps take no more memory than is free: commands, new windows and other programs need the rest. Each window
-// keeps the opened picture, the present one, and those in which the user has cut counted objects.
+// Removes the oldest undo steps of all windows until `needed` bytes of memory are free, and until the free memory is at
+// least as large as the remaining steps: commands, new windows and other programs need memory, too.
+//
+// Each window keeps the opened picture, the present one, and those in which the user has cut counted objects.
 void forget_old_steps(uint64_t needed) {
   struct Step {
     uint64_t number, bytes;
@@ -48,8 +49,8 @@ void forget_old_steps(uint64_t needed) {
 
 ImageEdit::ImageEdit(CScopeView& view) : view_(&view) {
   if (!view.may_edit() || !view.finish_parts() || !view.may_edit()) return;
-  // There must be room for the copy that the first write makes because of the snapshot, and for what the command itself
-  // needs.
+  // The snapshot shares its pixels with the image, so the command's first write makes a copy. There must be room for
+  // this copy, and for what the command itself needs.
   const uint64_t needed = 2 * static_cast<uint64_t>(view.image().block().size());
   forget_old_steps(needed);
   if (platform::memory_available() < needed) {

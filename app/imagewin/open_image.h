@@ -1,4 +1,5 @@
-// Opens image files. The file's content and the mode decide which reader is used.
+// Opens image files. The content of a file decides which reader is used. Some types can be opened only in microscope
+// mode, or only in astronomy mode.
 #pragma once
 #include <QString>
 

@@ -91,7 +91,7 @@ class RulerPage : public ui::SheetPage {
   ui::CColorButton *colour_, *reticule_ = nullptr;
 };
 
-// Chooses which data are written into saved files, and has the user's own texts for them.
+// The page on which the user chooses the data that are written into saved files, and types texts for them.
 class MetadataPage : public ui::SheetPage {
  public:
   MetadataPage() {

@@ -18,5 +18,6 @@ struct PrintOptions {
 PrintOptions print_options();  // returns the options in the settings
 
 void print_view(CScopeView&);  // asks the user for the printer, then prints the view
-// Paints all pages on the device. Returns false if there was nothing to print, a part was busy, or the device failed.
+// Paints all pages on the device. Returns false if there was nothing to print, a ViewPart was busy, or the device
+// failed.
 bool print_pages(CScopeView&, QPagedPaintDevice&, const PrintOptions&);

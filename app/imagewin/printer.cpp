@@ -24,8 +24,8 @@ constexpr Setting<bool> kLandscape{"Printer", "Landscape"};
 
 using Paint = std::function<bool(QPagedPaintDevice&)>;
 
-// Prints into a file. Qt doesn't notice if a file can't be written. So the printer, with all its options, prints into a
-// file in memory, which is then written.
+// Prints into the printer's output file. Qt doesn't notice if a file can't be written. So the printer, with all its
+// options, prints into a file in memory first, and write_file copies that to the disk.
 bool print_to_file(QPrinter& printer, const Paint& paint, std::string& error) {
   error = lintavo_string("ids_memory").toStdString();
   const int memory = memfd_create("pdf", MFD_CLOEXEC);

@@ -11,8 +11,8 @@ void load_printer(QPrinter&);
 void store_printer(const QPrinter&);
 
 bool choose_printer(QWidget* parent, QPrinter&);  // returns false if the user has cancelled
-// Sends the pages that `paint` makes to the printer, or to its file, which is written completely or not at all. Returns
-// false if that has failed; then the user has been told.
+// Prints the pages that `paint` makes, on paper or into the printer's output file. The file is written completely or
+// not at all. Returns false if printing has failed; then the user has been told.
 bool print_with(QWidget* parent, QPrinter&, const std::function<bool(QPagedPaintDevice&)>& paint);
 
 // Steps through the pages of a device, and leaves out those that the user doesn't want to print.

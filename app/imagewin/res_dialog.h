@@ -1,4 +1,4 @@
-// "Resolution setting" sets the scale of an image, which the user types in any length unit or takes from a
+// "Resolution setting" sets the scale of an image. The user types the scale in any length unit, or takes it from a
 // magnification.
 #pragma once
 #include "morvessa/morvessa.h"
@@ -9,10 +9,12 @@ class QLineEdit;
 
 class CResDlg : public ui::Dialog {
  public:
-  // `proposed` is for a picture without a scale: the resolution in its file, which may have been meant for paper.
+  // `proposed` is the resolution in the file of a picture without a scale. The dialog only proposes it, since it may
+  // have been meant for paper.
   CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& = {}, double proposed = 0);
   bool changed() const { return changed_; }
-  // Returns pixels per metre, or 0 for none; without a change, returns the former value.
+  // Returns the scale in pixels per metre, or 0 if the image has none. If the user has changed nothing, this is the
+  // former scale.
   double calibration() const { return calibration_; }
   void accept() override;
 

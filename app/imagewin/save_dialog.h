@@ -9,8 +9,9 @@ class QWidget;
 
 class CSaveDlg {
  public:
-  // `proposed` is a path or a bare name, whose extension chooses the type. `types` are the types to offer; if empty,
-  // all that a picture can have. An empty `title` stands for the usual one.
+  // `proposed` is a path or a bare name; its extension chooses the type that is offered first. `types` are the types to
+  // choose from; an empty list stands for all types that a picture can have. An empty `title` stands for the usual
+  // title.
   CSaveDlg(QWidget* parent, QString proposed, const SaveOptions&, QList<FormatId> types = {}, QString title = {});
 
   bool exec();  // asks before a file is replaced; returns false if the user has cancelled

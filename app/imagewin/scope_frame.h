@@ -1,5 +1,5 @@
 // An image window: two rulers, the view and a seek bar. The main frame puts it into a sub-window of its MDI area with
-// WA_DeleteOnClose. The frame's window title is the caption. For the main thread only.
+// WA_DeleteOnClose. The frame's window title is the sub-window's caption. For the main thread only.
 #pragma once
 #include <QWidget>
 

@@ -21,7 +21,8 @@ CScopeRuler::CScopeRuler(Qt::Orientation orientation, CScopeView& view, QWidget*
 }
 
 QPoint CScopeRuler::view_origin() const {
-  return mapFromGlobal(view_.viewport()->mapToGlobal(QPoint()));  // the view may be a separate window
+  // Uses global positions, since the view may be a separate window.
+  return mapFromGlobal(view_.viewport()->mapToGlobal(QPoint()));
 }
 
 void CScopeRuler::set_cursor(QPointF view, bool inside) {
@@ -57,7 +58,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   const int edge = upper() ? picture.left() : picture.top();
   const int end = std::min(length, upper() ? picture.right() + 2 : picture.bottom() + 2);
   const int begin = std::max(edge, upper() ? kThickness : 0);  // the corner belongs to neither ruler
-  // Begins earlier, since a number is wider than its tick.
+  // Also draws the ticks just before the area to paint, since their numbers may reach into it.
   const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;
   const TickScale scale = grid->ticks(view_.zoom());
   for (int64_t tick = scale.first_from(std::max(0, std::max(begin, from) - edge));; ++tick) {

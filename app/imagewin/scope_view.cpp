@@ -16,7 +16,8 @@
 
 namespace {
 
-// Returns the transform from the picture as it lies in its file to the upright picture, which has this size.
+// Returns the transform from the picture as it lies in its file to the upright picture. `size` is the size of the
+// upright picture.
 QTransform turned(int orientation, QSizeF size) {
   const morvessa::Upright to({}, orientation);
   return (to.sideways ? QTransform(0, 1, 1, 0, 0, 0) : QTransform()) *
@@ -44,7 +45,8 @@ CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(fra
 
 CScopeView::~CScopeView() {
   d->mode = d->grabbed = nullptr;
-  // The topmost part is deleted first. All parts may still ask the view.
+  // Takes each part out of the list before deleting the part, the topmost first: the part's destructor may still call
+  // the view, which must not find that part in the list.
   while (!d->parts.empty()) {
     const auto part = std::move(d->parts.back());
     d->parts.pop_back();
@@ -223,7 +225,7 @@ void CScopeView::set_locked(bool locked) {
   d->locked = locked;
 }
 
-// ---- Its file
+// ---- The image's file
 
 QString CScopeView::path() const {
   return d->path;

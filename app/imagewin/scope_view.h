@@ -35,11 +35,11 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void UpdateLayout();             // call this when the size has changed
   void DropPreviewImage();         // does the same as NotifyImageChanged, and repaints the whole view
   const PackedDib& image() const;  // returns null before SetImage, and in live windows
-  // Sets a function that paints the picture in place of an image, for live windows. An empty size ends this.
+  // Sets a function that paints the picture in place of an image, for live windows. An empty size removes the function.
   void set_picture(QSize, std::function<void(QPainter&, const ViewMap&)>);
-  // Returns the picture with 24 bits per pixel, at 100 %, with all parts painted over it, or null if there is none, or
-  // no memory. With `selected`, returns only the selected part of an image. A live picture is always cut to its
-  // selection.
+  // Returns the picture with 24 bits per pixel, at 100 %, with everything that its ViewParts paint over it. Returns
+  // null if there is no picture or no memory. With `selected`, returns only the selected part of an image. A live
+  // picture is always cut to its selection.
   PackedDib export_image(const ExportOptions& = export_options(), bool selected = false);
   PackedDib export_image(TakenPicture, const ExportOptions&, bool selected = false);
   CaptureInfo info() const;  // returns how the image was taken; pixel sizes are those of the picture as it is now
@@ -57,7 +57,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   // Returns whether commands may change the image. They may not while a count or its dialog uses the image, and never
   // in a recorded series.
   bool may_edit() const;
-  // Returns whether a dialog of another window is using this image. If so, the user can't close this window alone.
+  // Returns whether a dialog of another window is using this image. If so, the user can't close this window.
   bool locked() const;
   void set_locked(bool);
 
@@ -122,7 +122,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void for_parts(const std::function<void(ViewPart&)>&);
   void tell_parts(const ImageChange&);  // calls ViewPart::image_changed for all parts, and moves the selection
   DrawnLayers* layers() const { return part<DrawnLayers>(); }  // returns null if this window can't have layers
-  // Returns DrawnLayers::save, or nothing if there are no layers.
+  // Returns the result of DrawnLayers::save, or nothing if there are no layers.
   std::vector<uint8_t> save_layers(QPoint corner = {}) const;
   ViewSource* source() const { return part<ViewSource>(); }  // returns null if there is no live picture
   ViewCount* count() const { return part<ViewCount>(); }     // returns null if nothing was counted yet
@@ -144,7 +144,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   void layers_changed() override;
 
  signals:
-  void moved();  // emitted when zoom, scroll position, client size, calibration or length unit have changed
+  void moved();  // emitted when the zoom, scroll position, client size, calibration or length unit has changed
   void cursor_at(QPointF view, bool inside);  // `inside` tells whether the mouse is over the picture
   void title_changed();
   void history_changed();

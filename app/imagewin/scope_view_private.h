@@ -24,7 +24,9 @@ struct CScopeView::Private {
   bool locked = false;
   double calibration = 0;
   Placing placing;
-  double lost_calibration = 0;  // for a stretched picture: the calibration that it had at its first size
+  // The calibration that a stretched picture had before it was stretched, converted to the size at which the picture
+  // was opened.
+  double lost_calibration = 0;
   QString path;
   FileStamp stamp;
   bool file_holds_more = false;

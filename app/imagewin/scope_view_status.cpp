@@ -14,7 +14,7 @@ void CScopeView::show_cursor(QPointF view, bool over) {
   shell().set_status(StatusPane::Colour, inside ? pixel_text(d->image, pixel) : QString());
 }
 
-// Shows the pixel under the mouse again: another pixel, or another colour, may lie under a mouse that has not moved.
+// Updates the position and the colour in the status bar. They may have changed although the mouse hasn't moved.
 void CScopeView::renew_cursor() {
   if (d->cursor) show_cursor(*d->cursor, true);
 }

@@ -29,8 +29,8 @@ void CScopeView::undo_to(int index) {
   undo_apply_current();
 }
 
-// Goes to the entry before or after the current one. What is drawn on the picture moves through all changes that lie
-// between the two entries, one by one.
+// Goes to the entry before or after the current one. Everything that is drawn on the picture follows all moves of the
+// picture between the two entries, one by one.
 void CScopeView::undo_step(int index) {
   const bool back = index < d->history.current();
   std::vector<Placing> way = d->history.at(std::max(index, d->history.current()))->way;
@@ -82,7 +82,7 @@ void CScopeView::undo_forget(int row) {
   emit history_changed();
 }
 
-// Shows the current entry, whose picture, place and scale undo_step has set.
+// Shows the current entry. undo_step has already set its picture, place and scale.
 void CScopeView::undo_apply_current() {
   if (d->history.current() < 0) return;
   if (d->history.at(d->history.current())->image) UpdateLayout();

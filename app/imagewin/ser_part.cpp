@@ -13,7 +13,8 @@ bool SerPart::open(const QString& path, SerReader reader) {
   frame->set_seek_range(1, frames());  // called before SetImage, since the fitted zoom leaves room for the bar
   view_.SetImage({.image = std::move(first), .info = reader_.info(), .holds_more = true}, {.path = path});
   frame->fit_window();
-  // The view is the receiver, so the connection ends with the view, which also deletes this part.
+  // The connection ends when its receiver, the view, is deleted. The view also deletes this part, so `this` is valid
+  // until then.
   QObject::connect(frame, &CScopeFrame::sought, &view_, [this](int position) { step(-position); });
   show_position();
   return true;

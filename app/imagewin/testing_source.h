@@ -1,4 +1,4 @@
-// A film or camera for tests, which override only the functions that they need.
+// A film or camera for tests. A test overrides only the functions that it needs.
 #pragma once
 #include "app/imagewin/view_part.h"
 

@@ -24,8 +24,9 @@ class TickScale {
  private:
   Zoom zoom_;
   double unit_px_ = 0;  // how many pixels of the picture one length unit takes, or 0 for a scale in pixels
-  int step_ = 1;        // distance of two ticks, in pixels or in units of 10^exponent_
+  int step_ = 1;        // distance between two ticks, in pixels or, if calibrated(), in 10^exponent_ length units
   int exponent_ = 0;
 };
 
-double ruler_unit_factor();  // returns the factor of the current length unit, or 0 in astronomy mode and for pixels
+// Returns the factor of the current length unit, or 0 if the rulers count pixels, as in astronomy mode.
+double ruler_unit_factor();

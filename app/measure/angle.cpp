@@ -63,7 +63,7 @@ class Angle final : public Shape {
     if (!IsComplete()) return std::nullopt;
     QString text = pair_text(GetMeasures().angle, angle_factor(units().angle()));
     if (g_layer_settings.DrawSize_Unit) text += angle_symbol(units().angle());
-    if (!two_lines()) {  // the label of an angle between two lines stands on the other side of the arms
+    if (!two_lines()) {  // the label of an angle with a vertex stands on the side that the arms leave free
       const PointD v = points[1], a = points[0] - v, b = points[2] - v;
       const bool arms_below = a.y * length(b) + b.y * length(a) > 0;
       return LabelText{.text = text,

@@ -39,7 +39,7 @@ std::vector<Shape*> all_shapes(const std::vector<std::unique_ptr<CLayer>>& layer
 std::vector<uint8_t> CLayerSet::WriteBlob() const {
   platform::ByteWriter out;
   out.bytes(kVersions[5]);
-  out.zeros(kLengthAt - kDigestAt + 4);  // digest and length are written at the end
+  out.zeros(kLengthAt - kDigestAt + 4);  // leaves room for the digest and the length, which are filled in last
   out.u32(static_cast<uint32_t>(layers_.size()));
   out.i32(currentIndex_);
   out.i32(flags_);

@@ -154,8 +154,8 @@ TEST_F(Blob, every_shape_comes_back_as_it_was) {
   }
 }
 
-// While the user is drawing an angle, a still image is captured, which gets the half-drawn shape. Its missing third
-// point must not lie at 0, 0.
+// A still image is captured while the user is drawing an angle, and gets the half-drawn angle. The angle's missing
+// third point must not be stored as 0, 0.
 TEST_F(Blob, a_half_drawn_angle_has_no_arm_to_the_corner) {
   FakeWindow window({300, 300}), other({300, 300});
   window.part.SelectTool(Cmd::Angle3Points);
@@ -280,7 +280,7 @@ TEST_F(Blob, damage_is_refused_or_harmless) {
 }
 
 TEST_F(Blob, clipboard) {
-  FakeWindow window, other({40, 30});  // the shapes lie outside this smaller picture, and keep their places
+  FakeWindow window, other({40, 30});  // the shapes lie outside the smaller picture of `other`, and keep their places
   Shape* const line = window.draw(3, 3, {{10, 10}, {50, 50}});
   window.draw(0, 0, {{70, 70}});
   window.set.Select(line, true);

@@ -144,7 +144,8 @@ class Circle final : public Shape {
     }
   }
 
-  // Writes room for six points, since the shape of two circles has the same kind of record.
+  // Always writes six points, since the record of a single circle has the same form as that of two circles. A missing
+  // point is written as 0, 0.
   void WriteTail(platform::ByteWriter& out) const override {
     const auto write = [&](size_t i) { write_point(out, i < points.size() ? points[i] : PointD{}); };
     for (size_t i = 0; i < 3; ++i) write(i);

@@ -1,4 +1,5 @@
-// The columns of measured values, in a single table for the measurement list, reports, workbooks and printed tables.
+// Describes the columns of measured values. The measurement list, reports, workbooks and printed tables use the same
+// columns.
 #pragma once
 #include <variant>
 

@@ -120,14 +120,15 @@ struct Ring {
 inline std::optional<Ring> circle_through_points(PointD p, PointD q, PointD r) {
   const PointD a = q - p, b = r - p;
   const double det = 2 * cross(a, b), aa = dot(a, a), bb = dot(b, b);
-  // The points lie on one line, apart from rounding after a turn.
+  // The points lie on one line, apart from rounding errors: turning the picture may have moved them a little.
   if (std::abs(det) <= 1e-12 * (aa + bb)) return std::nullopt;
   const PointD c{(b.y * aa - a.y * bb) / det, (a.x * bb - b.x * aa) / det};
   return Ring{p + c, length(c)};
 }
 
-// Returns the circle through three of the placed points, or around one of them through another. Returns nothing while a
-// point is missing, or if the three points lie on one line.
+// ring_through returns the circle through three successive points, ring_around the circle around one point through
+// another. Both return nothing while one of these points is missing; ring_through also returns nothing if its points
+// lie on one line.
 inline std::optional<Ring> ring_through(std::span<const PointD> points, size_t first) {
   if (points.size() < first + 3) return std::nullopt;
   return circle_through_points(points[first], points[first + 1], points[first + 2]);

@@ -14,7 +14,7 @@
 namespace measure {
 namespace {
 
-constexpr double kUncalibrated = 2.220446049250313e-16;  // in pixels per metre; a calibration must be larger
+constexpr double kUncalibrated = 2.220446049250313e-16;  // a calibration must have more pixels per metre than this
 constexpr int kNameLimit = 63;
 
 std::vector<CLayerSet*>& all_sets() {
@@ -236,8 +236,7 @@ Shape* CLayerSet::AddShape(std::unique_ptr<Shape> shape) {
   return added;
 }
 
-// Adds the shape to the layer. A label that shapes of its kind can't have is replaced by the first one that they can
-// have.
+// Adds the shape to the layer. A label that this kind of shape can't have is replaced by the first allowed one.
 void CLayerSet::attach(CLayer& layer, std::unique_ptr<Shape> shape) {
   const auto allowed = allowed_label_kinds(shape->GetKind());
   if (shape->label != kLabelNone && std::find(allowed.begin(), allowed.end(), shape->label) == allowed.end())

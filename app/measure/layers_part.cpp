@@ -20,7 +20,7 @@ Cmd g_current_tool = Cmd::None;
 
 namespace {
 
-constexpr double kDragged = 4;  // in view pixels; in a click the mouse moves less
+constexpr double kDragged = 4;  // how far the mouse may move in a click, in view pixels
 
 PointD exact(QPointF image) {
   return {image.x(), image.y()};
@@ -81,8 +81,8 @@ bool LayersPart::drawing() const {
   return in_progress() != nullptr;
 }
 
-// Returns the shape that is being drawn, or null if there is none, or if it was deleted meanwhile, by Cut or with its
-// layer.
+// Returns the shape that is being drawn. Returns null if there is none, or if it was deleted meanwhile, for example by
+// Cut or together with its layer.
 Shape* LayersPart::in_progress() const {
   return inProgress_ ? find_shape(inProgress_) : nullptr;
 }

@@ -10,8 +10,8 @@
 namespace measure {
 namespace {
 
-// Segment A has points 0 and 1, B has 2 and 3, C has 4 and 5, D has 6 and 7. A shape of sub-kind Line2Foot has only
-// segment A: its point 2 is measured, and point 3 is the foot of the perpendicular from point 2.
+// Segment A has points 0 and 1, B has 2 and 3, C has 4 and 5, D has 6 and 7. A shape of sub-kind Line2Foot has segment
+// A, the measured point 2, and point 3, which is the foot of the perpendicular from point 2 to A.
 constexpr int kFirstCentre = 10, kSecondCentre = 11;  // parts that can be dragged: the centre lines of the two pairs
 constexpr int kMarker = 1;                            // index of the distance marker's displacement in labelOffset
 
@@ -137,9 +137,11 @@ class Line2 final : public Shape {
     return moved;
   }
 
-  // A plain drag lengthens or shortens a segment along its direction. This direction is that of the longer one of the
-  // two related segments before the drag: the ends lie on whole pixels, so that the direction of a short segment isn't
-  // exact. With Ctrl the segment turns freely, and the others turn about their far ends to stay parallel or
+  // Without Ctrl a drag only lengthens or shortens the segment. The segment keeps the direction that it had before the
+  // drag. But if the segment that it relates to is longer, that one gives the direction, since ends on whole pixels
+  // make the direction of a short segment inexact.
+  //
+  // With Ctrl the segment turns freely, and every other segment turns about one of its ends, to stay parallel or
   // perpendicular.
   void Constrain(size_t moved, bool ctrl) override {
     if (sub_kind() == Line2Foot) return;
@@ -184,7 +186,7 @@ class Line2 final : public Shape {
     } else if (sub_kind() == Line2Foot) {
       extend(d, a, b.b);
       const PointD half = a.direction() * 0.5;
-      d.line(b.a - half, b.a + half);  // draws the line's copy through the measured point
+      d.line(b.a - half, b.a + half);  // draws a parallel to the line, with its middle at the measured point
     }
   }
 
@@ -266,7 +268,8 @@ class Line2 final : public Shape {
   }
 
   Line segment(size_t first) const { return {points[first], points[first + 1]}; }
-  // Returns the first point of the segment to which the segment of point i is held parallel or perpendicular.
+  // The segment of point i must stay parallel or perpendicular to another segment. Returns the index of that segment's
+  // first point.
   static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
   // Returns the direction that a segment must have if its related segment has the direction `other`.
   PointD related(PointD other) const { return sub_kind() == Line2Perpendicular ? across(other) : other; }
@@ -301,7 +304,7 @@ class Line2 final : public Shape {
     if (!reaches(l, p)) d.line(nearer_end(l, p), p);
   }
 
-  // Returns the line midway between two parallel segments, in whichever direction each was drawn.
+  // Returns the line midway between two parallel segments, which may have been drawn in opposite directions.
   Line centre_line(size_t first) const {
     const PointD a = points[first], b = points[first + 1], c = points[first + 2], d = points[first + 3];
     const bool same_side = cross(c - a, b - a) * cross(c - a, d - a) >= 0;
@@ -323,8 +326,8 @@ class Line2 final : public Shape {
     return std::abs(cross(u, between)) / length(u);
   }
 
-  // Returns the marker of the distance: from the first line, at the place that the user has chosen, across to the
-  // second line.
+  // Returns the line that marks the distance. It begins on the first line, at the place that the user has chosen, and
+  // ends on the second line.
   Line distance_marker() const {
     const Line along = first_line(), target = second_line();
     const PointD d = along.direction(), by = labelOffset[kMarker];

@@ -121,8 +121,8 @@ std::vector<std::unique_ptr<ViewPart>> make_parts(ViewHost& host, Where) {
 void start() {
   if (g_astro_mode) return;
   measure::layer_module_init();
-  // The browser, the gallery and an empty main window have no layers, so the panes are told here. Image windows tell
-  // the panes by themselves.
+  // Tells the panes that the active view has no layers, if it is the browser, the gallery or an empty main window.
+  // Image windows tell the panes about their layers by themselves.
   QObject::connect(&ActiveView::instance(), &ActiveView::changed, &measure::LayerNotifier::instance(),
                    [](CScopeView* view) { measure::layer_set_active_view(view); });
 }

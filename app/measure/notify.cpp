@@ -13,8 +13,8 @@ namespace {
 
 CLayerSet* g_active_layer_set = nullptr;
 
-// Shows the properties pane as soon as no mouse button is held and the shape is complete: a pane that opens moves the
-// picture.
+// Opens the properties pane. That moves the picture, so while a mouse button is held or a shape is being drawn, the
+// function waits and tries again every 50 ms.
 void show_properties() {
   static bool waiting = false;
   if (waiting) return;
@@ -26,7 +26,8 @@ void show_properties() {
   });
 }
 
-// Tells the rest of the program about a change of the measurements.
+// Opens the properties pane if the user wants to see it for new or selected shapes, and updates the state of the
+// commands.
 void tell_program(LayerNotifyCode code) {
   if (!has_shell()) return;
   if ((code == LN_SHAPES_ADDED || code == LN_SELECTION_NONEMPTY) && kAutoPane.read()) show_properties();

@@ -6,8 +6,8 @@
 namespace measure {
 namespace {
 
-constexpr size_t kVertexLimit = 32768;  // most vertices of a shape, since readers of stored layers refuse more
-constexpr double kFreehandStep = 9;     // image pixels between two vertices of a freehand curve
+constexpr size_t kVertexLimit = 32768;  // the largest number of vertices; readers of stored layers refuse more
+constexpr double kFreehandStep = 9;     // least distance between two vertices of a freehand curve, in image pixels
 
 class Poly final : public Shape {
  public:
@@ -31,8 +31,8 @@ class Poly final : public Shape {
     return handles;
   }
 
-  // The last vertex follows the mouse, except in a freehand curve. There AddCreatePoint adds a vertex for each
-  // movement, and removes the one before if that is too close to its neighbour.
+  // The last vertex follows the mouse, except in a freehand curve. For such a curve AddCreatePoint is called at each
+  // movement: it adds a vertex, and first removes the last one if that is too close to the one before.
   void TrackCreate(PointD p) override {
     if (type != kKindFreehand) Shape::TrackCreate(p);
   }
@@ -47,7 +47,7 @@ class Poly final : public Shape {
     return true;
   }
   bool EndCreate() override {
-    // 1 if the last vertex still follows the mouse, so that it doesn't count.
+    // The last vertex still follows the mouse and doesn't count, except in a freehand curve.
     const size_t moving = type != kKindFreehand;
     if (points.size() < 3 + moving) return false;
     points.resize(points.size() - moving);
@@ -115,8 +115,8 @@ class Poly final : public Shape {
     const uint32_t count = in.u32();
     const bool small = type == kKindFreehand && version >= 6;
     if (count > kVertexLimit || in.left() < count * (small ? 4u : 8u)) return false;
-    // Freehand curves store 16 bits of each coordinate. On larger images the bounds, which have all bits, tell the
-    // rest.
+    // Freehand curves store only the lower 16 bits of each coordinate. On larger images the upper bits follow from the
+    // bounds, which are stored in full.
     const auto widened = [](int v, int low, int high) {
       const int turns = (low - v + 65535) >> 16;  // how many times 65536 must be added to reach the bounds
       const int wide = v + turns * 65536;

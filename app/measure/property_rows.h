@@ -18,26 +18,26 @@ enum PropertyItem {
   kItemLineStyle = 3,
   kItemFill = 4,
   kItemFillColour = 5,
-  kItemArrow1 = 6,  // a LineEnd
+  kItemArrow1 = 6,  // the value is a LineEnd
   kItemArrow2 = 7,
   kItemFont = 8,
   kItemTextColour = 9,
-  kItemTextAlign = 10,  // a TextAlign
+  kItemTextAlign = 10,  // the value is a TextAlign
   kItemFrame = 11,
   kItemSecondPen = 12,
   kItemSecondWidth = 13,
   kItemSecondColour = 14,
   kItemSecondStyle = 15,
-  kItemText = 16,  // edited by Shape::EditProperties
+  kItemText = 16,  // the value is edited in the dialog that Shape::EditProperties opens
   kItemLabelKind = 17,
   kItemFontSize = 18,
-  kItemLength = 19,  // edited by Shape::EditProperties
+  kItemLength = 19,  // the value is edited in the dialog that Shape::EditProperties opens
   kItemBackground = 20,
   kItemTransparent = 21,
-  kItemFontWeight = 22,  // a LabelWeight
+  kItemFontWeight = 22,  // the value is a LabelWeight
   kItemName = 23,
-  kItemArrow = 24,   // the LineEnd of an arrow, counted from kEndOpen
-  kItemArrows = 25,  // the LineEnd of a dimension line, up to kEndSolid
+  kItemArrow = 24,   // for arrows: the value is a LineEnd, counted from kEndOpen
+  kItemArrows = 25,  // for dimension lines: the value is a LineEnd, kEndSolid at most
 };
 
 struct AppearanceRow {
@@ -45,7 +45,7 @@ struct AppearanceRow {
   std::variant<int, QString, LogFont> value;  // numbers, flags, choices and colours (ColorRef) are int
   int lo = 0, hi = 0;                         // limits of numbers and choices
   ColorRef automatic = 0;                     // for a row with a colour: the colour that the choice "Automatic" gives
-  ShapeKind shapeKind = kKindNone;  // for the row with the kind of label: the shape's kind, see allowed_label_kinds
+  ShapeKind shapeKind = kKindNone;  // only for kItemLabelKind: the shape's kind, which decides what labels are allowed
 
   int number() const { return std::get<int>(value); }
   ColorRef colour() const { return static_cast<ColorRef>(std::get<int>(value)); }

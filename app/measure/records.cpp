@@ -58,7 +58,7 @@ void write_point(platform::ByteWriter& out, PointD p) {
 LogPen read_pen(platform::ByteReader& in) {
   const uint32_t style = in.u32();
   const int width = in.i32();
-  in.skip(4);  // skips a height that was never used
+  in.skip(4);  // skips 4 bytes that the program doesn't use
   return {style <= kLastLineStyle ? static_cast<LineStyle>(style) : LineStyle::Solid,
           std::clamp<double>(width, 0, kLargest), in.u32()};
 }

@@ -81,8 +81,8 @@ bool PL2(PropertyRows& rows, const Side& a, const Side& b) {
   return add_line_distances(rows, (first ? b : a).m.position, first ? a : b, 2, 1);
 }
 
-// The points of the kind "two circles" are the centres. A shape of this kind is always the second one, except with two
-// parallels (CL4).
+// For the kind "two circles", Measures::points has the two centres. A shape of this kind is always the second one,
+// except with two parallels (CL4).
 bool PC2(PropertyRows& rows, const Side& a, const Side& b) {
   if (!a.m.position || b.m.points.size() < 2) return false;
   for (size_t i = 0; i < 2; ++i)

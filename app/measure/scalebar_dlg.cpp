@@ -73,7 +73,8 @@ void CScalebarlenDlg::accept() {
 CScalebarpxdlg::CScalebarpxdlg(QWidget* parent, int pixels) : Named(parent), pixels_(add<ui::SpinBox>("pixels")) {
   auto* const rows = new QVBoxLayout(this);
   auto* const line = new QHBoxLayout;
-  // A wider range than allowed, since the box would silently drop a number outside its range.
+  // The box takes more numbers than are allowed, so that accept() can tell the user about a wrong one. The box itself
+  // would silently drop a number outside its range.
   pixels_->setRange(0, 999999);
   pixels_->setValue(pixels);
   line->addWidget(label(pixels_));

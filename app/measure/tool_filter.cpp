@@ -35,7 +35,7 @@ class ToolFilter final : public QObject {
 
   bool eventFilter(QObject* to, QEvent* event) override {
     if (!window_ || !to->isWidgetType()) return false;
-    // Message boxes and open lists don't end the shape.
+    // Events in message boxes and open lists don't end the shape.
     if (QApplication::activeModalWidget() || QApplication::activePopupWidget()) return false;
     auto* const widget = static_cast<QWidget*>(to);
     const bool own = widget == window_ || window_->isAncestorOf(widget);
@@ -71,7 +71,7 @@ class ToolFilter final : public QObject {
 };
 
 ToolFilter& filter() {
-  // Never deleted; the application object removes the filter when it ends.
+  // The filter is never deleted. The application object forgets its filters when it is destroyed.
   static ToolFilter* const filter = new ToolFilter;
   return *filter;
 }

@@ -82,8 +82,8 @@ std::span<const Tool> tools() {
 }
 
 const Tool* find_tool(int type, int sub_kind) {
-  // A record of the class for parallels may have the number of perpendiculars as its type. A record of the class for
-  // circles may have that of arcs, annuli or two circles.
+  // A record may have the type kKindPerpendicular, although its class is that of kKindParallel. It may also have the
+  // type of arcs, annuli or two circles, although its class is that of kKindCircle.
   if (type == kKindPerpendicular) type = kKindParallel;
   if (type >= kKindArc && type <= kKindTwoCircles) type = kKindCircle;
   const auto find = [type](int sub) {

@@ -16,11 +16,11 @@ struct Tool {
   TextKey text;
   const char* icon;
   ShapeKind kind;  // the value of Shape::GetKind
-  ShapeKind type;  // type of the stored record, which stands for the shape's class
+  ShapeKind type;  // type of the stored record, from which the shape's class follows
   int sub_kind;    // sub-kind in the stored record, for classes with several kinds
   Style style;     // group whose defaults a new shape gets
-  // Begins automatic names such as "L2"; kinds with the same prefix are counted together; empty if there are no such
-  // names.
+  // The beginning of automatic names, such as "L" in "L2". Kinds with the same prefix are counted together. Empty if
+  // shapes of this kind get no automatic names.
   const char* prefix;
   std::span<const LabelKind> labels;  // labels that the shape can have, see allowed_label_kinds
   size_t points;  // number of points that complete the shape; polygons and curves begin with this number and get more

@@ -50,7 +50,8 @@ CBrowseView::CBrowseView(ThumbCache& thumbs, QWidget* parent)
       },
       this);
   setFocusProxy(tiles_);
-  // The list of orders is made after the tiles, since a child window gives the keyboard to the first of its controls.
+  // The list of sort orders is made after the tiles, since a child window gives the keyboard to the first of its
+  // controls.
   auto* const order = add<QComboBox>("order");
   order->addItems({lintavo_string("ids_browse_byname"), lintavo_string("ids_browse_bydate")});
   order->setCurrentIndex(by_date_);

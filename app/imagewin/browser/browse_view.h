@@ -27,7 +27,7 @@ struct BrowseItem {
 class CBrowseView : public ui::Form, public ui::MessageTarget {
   Q_OBJECT
  public:
-  explicit CBrowseView(ThumbCache& thumbs, QWidget* parent = nullptr);  // the cache outlives the browser
+  explicit CBrowseView(ThumbCache& thumbs, QWidget* parent = nullptr);  // the cache must outlive the browser
   ~CBrowseView() override;
   static CBrowseView* current();  // returns null if no browser is open
 

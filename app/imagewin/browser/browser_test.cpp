@@ -195,15 +195,17 @@ TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
     fs::last_write_time(data.path / thumb_name(files[i]), fs::file_time_type::clock::now() - std::chrono::hours(i));
   {
     ThumbCache cache(data.path.string());
-    EXPECT_FALSE(thumb(cache, files[3]).isNull());  // this thumbnail was used last, so that of files[1] is the oldest
+    // The thumbnail of files[3] is used again, so that of files[1] is now the oldest.
+    EXPECT_FALSE(thumb(cache, files[3]).isNull());
   }
   { ThumbCache cache(data.path.string(), size - 1); }
   EXPECT_EQ(kept(), 3);
   EXPECT_FALSE(fs::exists(data.path / thumb_name(files[1])));
 }
 
-// All 2500 files have thumbnails, and the window asks for that of file 300. Only the next 2000 are marked as used: the
-// thumbnails of a large folder would not all fit into the cache, and some would be made again after each start.
+// The cache has old thumbnails of all 2500 files, and the window asks for that of file 300. Then only the next 2000
+// files are prepared, and their thumbnails marked as used: the thumbnails of a large folder wouldn't all fit into the
+// cache.
 TEST(Thumbs, of_a_large_folder_only_the_next_files_follow) {
   const Folder data;
   const auto path = [&](const ThumbFile& file) { return data.path / thumb_name(file); };

@@ -33,7 +33,8 @@ void wait_for_threads() {
   for (int still = 0; still < 10; still = all_sleep() ? still + 1 : 0) platform::pause_ms(10);
 }
 
-// Returns how many processor milliseconds pass until the thumbnails that follow the beginning of the folder are ready.
+// Opens the folder with a new cache. Returns how many processor milliseconds the cache needs for the thumbnails that it
+// makes in advance.
 double open_folder(const std::string& kept, const std::vector<ThumbFile>& files, uint64_t limit) {
   ThumbCache cache(kept, limit);
   wait_for_threads();  // at its start the cache deletes thumbnails until it is below its limit

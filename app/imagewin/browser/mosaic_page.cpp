@@ -28,7 +28,7 @@ constexpr Setting<bool> kMeasurements{"PrintPage", "MosaicMeasurements", true};
 constexpr double kGap = 5, kCaption = 5;  // space between pictures, and height of a caption, in mm
 // Pages are laid out in units of 1/96 inch, so that fonts have the size that they have on a screen.
 constexpr double kUnits = 96, kPerMm = kUnits / 25.4;
-// Dots per inch; pictures with more are shrunk, since a page would take 100 MB otherwise.
+// The most dots per inch of a printed picture. Pictures with more are shrunk, since a page would otherwise take 100 MB.
 constexpr int kPrintedDots = 300;
 constexpr int kSeenPixels = 480;  // the longer side of a picture in the preview
 constexpr QPageSize::PageSizeId kPapers[] = {QPageSize::A3,     QPageSize::A4,    QPageSize::A5,

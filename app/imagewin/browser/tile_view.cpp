@@ -160,7 +160,8 @@ void TileView::set_tiles(std::vector<Tile> tiles) {
   fit_tiles();
   viewport()->update();
   emit seen_changed();
-  emit selection_changed();  // if no tile is selected, commands work on all tiles, and the tiles have changed
+  // While no tile is selected, commands work on all tiles, so new tiles count as a new selection.
+  emit selection_changed();
 }
 
 const std::vector<TileView::Tile>& TileView::tiles() const {
@@ -203,7 +204,7 @@ QSize TileView::sizeHint() const {
   return {3 * painter_->size.width() + scroll_bar, 5 * painter_->size.height() / 2};
 }
 
-// Lets the tiles of a row share its whole width. The list always leaves room for its scroll bar, and a pixel.
+// Lets the tiles of a row share its whole width. The list always leaves room for its scroll bar and one more pixel.
 void TileView::fit_tiles() {
   const int smallest = kSide + 2 * kEdge;
   const int width = maximumViewportSize().width() - style()->pixelMetric(QStyle::PM_ScrollBarExtent, nullptr, this) - 1;
@@ -220,8 +221,8 @@ void TileView::resizeEvent(QResizeEvent* event) {
   emit seen_changed();
 }
 
-// Moves the current tile. Qt's page keys move by as many rows as are completely visible. If no row is, this function
-// moves by one row.
+// Returns the tile to which a key moves. Qt's page keys move by as many rows as are completely visible. If no row is
+// completely visible, they move by one row here.
 QModelIndex TileView::moveCursor(CursorAction action, Qt::KeyboardModifiers keys) {
   const QModelIndex to = QListView::moveCursor(action, keys);
   if (to != currentIndex()) return to;

@@ -10,7 +10,7 @@ class TileView : public QListView {
   Q_OBJECT
  public:
   struct Tile {
-    uint64_t id;  // a tile whose id is also in the next list stays selected
+    uint64_t id;  // a selected tile stays selected if the next set_tiles has a tile with its id
     QString name;
     bool operator==(const Tile&) const = default;
   };
@@ -25,8 +25,8 @@ class TileView : public QListView {
   void update_tile(uint64_t id);       // call this when the tile's picture has changed
   void set_note(const QString& text);  // sets the text that is shown if there are no tiles
   bool is_selected(int row) const;
-  std::vector<int> selected_rows() const;  // returns the rows from the first to the last
-  std::pair<int, int> seen_rows() const;   // returns the first visible tile, and the one after the last
+  std::vector<int> selected_rows() const;  // returns the rows in ascending order
+  std::pair<int, int> seen_rows() const;   // returns the first visible row, and the row after the last visible one
 
   QSize sizeHint() const override;
 

@@ -97,7 +97,7 @@ void CalibrationPart::ResetCalibrationLine() {
 }
 
 void CalibrationPart::image_changed(const ImageChange& change) {
-  // The factor coarse_ isn't valid any more if the picture's size, binning or region has changed.
+  // Closes the dialog if the picture's size, binning or region has changed, since coarse_ isn't valid any more.
   if (dialog_ && !dialog_->asking() && change.size) dialog_->close();
 }
 

@@ -14,8 +14,8 @@ class CalibrationPart final : public ViewPart {
   CalibrationPart(ViewHost& host, Where kind) : host_(host), live_(kind & (Live | Playback)) {}
   ~CalibrationPart() override;
 
-  // Opens the dialog. Asks first if the image is shown reduced, since the line can't be laid exactly then. `coarse` is
-  // explained at ViewSource::can_calibrate.
+  // Opens the dialog. If the image is shown reduced, the user is asked first, since the line can't be laid exactly
+  // then. `coarse` is explained at ViewSource::can_calibrate.
   void OnCalibrate(double coarse = 1);
   CCalibrateDlg* dialog() const { return dialog_; }      // returns null if the dialog is closed
   QPointF end(int index) const { return ends_[index]; }  // returns an end of the line, in image pixels

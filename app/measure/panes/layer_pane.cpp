@@ -99,7 +99,6 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
   rows->addWidget(list_);
   setFocusProxy(list_);
 
-  // These buttons act on the selected row.
   constexpr struct {
     const char *icon, *text;
   } kButtons[] = {{"add", "ids_layer_toolbar_new"},

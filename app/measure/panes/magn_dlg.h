@@ -1,4 +1,4 @@
-// The list of magnifications: order, delete, import, export.
+// The dialog with the list of magnifications: the user can reorder, delete, import and export them.
 #pragma once
 #include "app/base/magn.h"
 #include "ui/form.h"

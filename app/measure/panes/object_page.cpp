@@ -23,7 +23,7 @@ class CPropPage final : public ui::SheetPage {
     connect(grid_, &PropertyGrid::edited, this, &CPropPage::edited);
     connect(defaults_, &QPushButton::clicked, this, [this] {
       styles_ = builtin_styles();
-      // Here an ellipse shows its area, although its built-in label shows the axes.
+      // The button "Defaults" lets ellipses show their area, although builtin_styles() lets them show their axes.
       styles_[static_cast<size_t>(Style::ELLIPSE)][Field::label] = kLabelArea;
       styles_[static_cast<size_t>(Style::TEXT)].face = QApplication::font("QMenu").family();
       show_styles();

@@ -319,7 +319,7 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   };
   calibrate(live, "40X", 1);
   EXPECT_EQ(magnifications().index(), 0);
-  calibrate(live, "10X", 2);  // the pictures of this film have half the camera's size
+  calibrate(live, "10X", 2);  // a pixel of this picture is as wide as two pixels of the camera's largest picture
   EXPECT_EQ(magnifications().index(), 1);
   calibrate(still, "4X", 1);  // a still picture has its own scale, so the current magnification stays
   EXPECT_EQ(magnifications().index(), 1);

@@ -1,5 +1,5 @@
-// Base classes of the measurement panes: a pane that is refreshed once in each turn of the event loop, and lists that
-// fetch their texts when they are painted.
+// Base classes of the measurement panes: a pane that is refreshed at most once in each turn of the event loop, and
+// lists that fetch their texts when they are painted.
 #pragma once
 #include <QAbstractTableModel>
 #include <QStyledItemDelegate>

@@ -28,7 +28,9 @@ namespace {
 
 constexpr int kButtonWidth = 24, kRowPadding = 8;
 constexpr QSize kSample(110, 16);
-constexpr int kNumberRole = Qt::UserRole;  // stores the number, so that a new value without a text is painted, too
+// The role under which a row stores its item's value, if that is a number. Pen styles and arrow heads are shown as
+// samples without text, so only a change of this number makes the grid paint them again.
+constexpr int kNumberRole = Qt::UserRole;
 
 QString text_of(const GridItem& item) {
   switch (item.kind) {
@@ -183,7 +185,7 @@ class GridDelegate final : public QStyledItemDelegate {
         auto* const button = new ui::CColorButton(item->automatic, 10, parent);
         button->set_color(static_cast<ColorRef>(item->number()));
         connect(button, &ui::CColorButton::color_picked, self, [button, chosen] { chosen(button); });
-        // The editor closes when it loses the focus, so the grid opens the dialog in its place.
+        // The colour dialog takes the focus, and this closes the editor. So the grid opens that dialog.
         button->on_other = [self, button, group = index.parent().row(), row = index.row()] {
           self->grid_.later(&PropertyGrid::choose_other_colour, group, row);
           emit self->closeEditor(button);
