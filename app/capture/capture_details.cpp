@@ -56,7 +56,7 @@ CaptureInfo read_capture_info(const DovrinFacts& facts) {
   info.comment = keys.text("comment");
   info.description = keys.text("description");
   if (g_astro_mode) {
-    // The chosen target is what the telescope looks at now, and a film may show anything else.
+    // A film gets no target: the chosen target is what the telescope looks at now, and the film may show anything else.
     const bool film = camera_context().kind == kSourceFile;
     const auto began = std::chrono::duration_cast<std::chrono::milliseconds>(facts.began.time_since_epoch());
     const Aim aim = film ? Aim() : aim_at(QDateTime::fromMSecsSinceEpoch(began.count()));

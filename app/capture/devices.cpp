@@ -116,7 +116,8 @@ void choose_device(size_t index) {
 void open_source(const DovrinDeviceInfo& source) {
   CScopeFrame* frame = shell().live_window();
   if (g_full_screen || !has_room_for(source.kind)) return;
-  // Shapes that were drawn over the picture of one camera mean nothing on the picture of another.
+  // Shapes that were drawn over the picture of one camera mean nothing on the picture of another. So the old window is
+  // closed first, if the user agrees.
   if (frame && current_live_run()->source().info().name != source.name && !frame->view().save_layers().empty()) {
     if (!frame->ask_close()) return;
     const auto open = [source] { open_source(source); };

@@ -6,7 +6,8 @@
 class KeepAwake : public QObject {
  public:
   ~KeepAwake() override;
-  void hold(bool machine, bool screen);  // sends a request to the desktop only if `machine` or `screen` has changed
+  // Says what must stay awake from now on; asks the desktop only if that has changed.
+  void hold(bool machine, bool screen);
 
  private:
   struct Request {

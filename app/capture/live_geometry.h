@@ -43,13 +43,14 @@ struct LiveGeometry {
   bool operator==(const LiveGeometry&) const = default;
 };
 
-// Returns the transform from a point of one picture to the point of another picture size that shows the same part of
-// the scene. A camera may make a smaller size by cutting the sensor's middle out instead of scaling. The sizes of the
-// pixels show which of the two it does; a size of 0 means that it isn't known.
+// Returns the transform between two pictures of the same scene, which have the sizes `from` and `to`. It maps a point
+// of the first picture to the point of the second one that shows the same thing. A camera makes a smaller picture
+// either by scaling or by cutting out the sensor's middle. `from_pixel` and `to_pixel`, the sizes of the pixels on the
+// sensor, show which of the two it does; 0 means that they aren't known.
 QTransform resized(QSizeF from, double from_pixel, QSizeF to, double to_pixel);
-// Returns this transform for the videos of two geometries.
+// Returns the same transform for the videos of two geometries.
 QTransform resized(const LiveGeometry& from, const LiveGeometry& to);
 
-// Returns the middle part of a region of interest. Measuring rectangles that lie outside the region are moved to this
-// part.
+// Returns the middle part of a region of interest. Measuring rectangles that aren't wholly inside the region are moved
+// to this part.
 QRectF middle_of_roi(const QRect& roi);

@@ -101,8 +101,8 @@ void LiveSource::lay_out(bool fit) {
   view_.set_picture(size, [this, size](QPainter& painter, const ViewMap& map) {
     if (map.use == ViewMap::Use::Screen) {
       dovrin_draw(handle_, painter, map.origin.toPoint(), map.zoom.num, map.zoom.den, view_.viewport()->rect());
-      // The view is black until the first frame of this size, which may take minutes: the former frame would be
-      // misleading.
+      // The view is black until the first frame of this size has come. That may take minutes, in which the former frame
+      // would be misleading.
       const QSize shown = dovrin_picture_size(handle_);
       if (QSize(shown.width() & ~1, shown.height() & ~1) != size) painter.fillRect(view_.GetImageRect(), Qt::black);
       return;
@@ -133,7 +133,8 @@ void LiveSource::show_calibration() {
   view_.set_calibration(facts ? facts->calibration : 0);
 }
 
-// Magnifications are measured at the largest size without binning, where they are most precise.
+// A calibration is possible only at the largest size without binning, where it is most precise. Otherwise this function
+// tells the user why not, and returns nothing.
 std::optional<double> LiveSource::can_calibrate() const {
   const LiveGeometry& g = geometry_;
   QString why;
@@ -151,8 +152,8 @@ std::optional<double> LiveSource::can_calibrate() const {
   return facts && facts->coarse > 0 ? facts->coarse : 1;
 }
 
-// Every change of region, binning or rotation uses this function. It ends drags of the mouse, calls `change` to tell
-// the camera, drops frames of the former size, and lays out the picture anew.
+// Changes the region or the binning, or turns the picture by 90 or 270 degrees. Ends drags of the mouse, calls `change`
+// to tell the camera, drops frames of the former size, and lays out the picture anew.
 void LiveSource::change_geometry(const std::function<void()>& change) {
   const ui::WaitCursor wait;
   view_.cancel_parts();
@@ -195,7 +196,8 @@ void LiveSource::SetRotation(int degrees) {
 void LiveSource::ApplyRoi(bool apply) {
   HZentrix camera = this->camera().zentrix;
   if (!camera) return;
-  // The user has dragged a region but never applied it, so the picture is still whole and only the rectangle is reset.
+  // No region is applied, so the picture is whole already. Only the rectangle is reset, which the user may have
+  // dragged.
   if (!apply && geometry_.roi.isNull()) return rects().RefreshCameraRects();
   QRect roi;  // the region for the camera; null stands for the whole frame
   if (apply) {

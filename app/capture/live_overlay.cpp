@@ -12,7 +12,7 @@
 namespace {
 
 constexpr double kShortestBar = 8;  // length of the shortest scale bar in pixels
-constexpr int kUsualHeight = 768;   // in videos that are higher than this, the scale bars are longer
+constexpr int kUsualHeight = 768;   // the scale bars are longer in videos that are at least twice as high as this
 
 double pixels_of(const RulerStep& step, const UnitRecord& unit, double calibration) {
   return step.step * std::pow(10.0, step.exponent) * calibration / unit.factor;
@@ -71,8 +71,8 @@ bool LiveOverlay::calibrated() const {
   return view_.calibration() > 0 && units().current().factor > 0;
 }
 
-// Updates the scale bars. A bar measured in the picture is as long as its label says, so the bars depend on the view's
-// calibration.
+// Updates the scale bars. Their lengths follow from the view's calibration: a user who measures a bar in the picture
+// gets the length on its label.
 void LiveOverlay::UpdateLiveScale(double still) {
   if (!handle()) return;
   const UnitRecord& unit = units().current();

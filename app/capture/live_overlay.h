@@ -1,6 +1,6 @@
-// The overlays of a live picture. The capture library draws them. When the window changes, this class updates their
-// scale bars and markers, and the distance between the marks on a marker. With Shift and the arrow keys the user moves
-// the watermark.
+// The overlays of a live picture: scale bar, markers and watermark. The capture library draws them. LiveOverlay tells
+// the library when scale bars, markers or the distance between a marker's marks must change. It also moves the
+// watermark when the user presses Shift and an arrow key, and turns it if Ctrl is pressed, too.
 #pragma once
 #include <QObject>
 #include <vector>
@@ -27,8 +27,8 @@ Markers& markers();
 class LiveOverlay final : public ViewPart {
  public:
   explicit LiveOverlay(CScopeView&);
-  // Call this function after every change of the size, the magnification or the unit. `still` is the calibration of the
-  // still that will be taken next, or 0 if no still will be taken.
+  // Call this function after every change of the picture's size, the magnification or the unit of lengths. `still` is
+  // the calibration of the still that will be taken next, or 0 if no still will be taken.
   void UpdateLiveScale(double still = 0);
 
   void units_changed() override { UpdateLiveScale(); }

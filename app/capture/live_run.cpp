@@ -15,7 +15,7 @@
 
 namespace {
 
-// LiveRun posts this message to itself. All other messages come from the capture library.
+// LiveRun posts this message to itself, so that a source opens only after the present handler has returned.
 constexpr uint32_t UM_START_SOURCE = 1130;
 
 QString why(HRESULT result, SourceKind kind) {
@@ -118,7 +118,8 @@ void LiveRun::close() {
 
 void LiveRun::source_lost() {
   if (!source_.lose()) return;
-  // Only these need a message here, since recordings report their end themselves.
+  // Only a time-lapse, a trigger sequence and a waiting batch need a message here, since recordings report their end
+  // themselves.
   const bool captured = series_.auto_capture() || camera_pane().trigger().saves() || recordings_.batch_waits();
   tell_camera(Notice::SourceLost);
   UpdateLiveTitle();

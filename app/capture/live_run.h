@@ -1,7 +1,7 @@
 // Runs the source of a live window. LiveRun opens and closes the source, receives the capture library's messages and
 // passes them on to its members. The camera pane sees the window through this class. A window may be closed while one
-// of its dialogs or handlers is running. The frame then exists until they have returned, but its source is gone: after
-// a dialog, ask running() or handle() again.
+// of its dialogs or handlers is running. The window's objects then exist until the dialog or handler has returned, but
+// the source is gone: after a dialog, ask running() or handle() again.
 #pragma once
 #include <QTimer>
 #include <memory>

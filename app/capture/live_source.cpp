@@ -68,7 +68,7 @@ void tell_later(const QString& text) {
       shell().window(), [text] { ui::ask(shell().window(), text, ui::Ask::Error); }, Qt::QueuedConnection);
 }
 
-// ---- Its state
+// ---- The source's state
 
 HRESULT LiveSource::open(platform::WindowId messages) {
   const ui::WaitCursor wait;
@@ -128,8 +128,8 @@ void LiveSource::attach(platform::WindowId messages) {
     context.serial = info_.serial.toStdString();
   }
   QString listed = info_.kind == kSourceFile ? QString() : info_.name;
-  // The channels of one device may have addresses that differ only in the query, so the query belongs to the name. Only
-  // its hash is stored, since a query may contain a login.
+  // The channels of one device may have addresses that differ only in the query. So the query is a part of the name
+  // under which the magnification is stored, but only as a hash, since a query may contain a login.
   if (const QUrl url(info_.id); info_.kind == kSourceUrl && url.hasQuery())
     listed += ' ' + QCryptographicHash::hash(url.query().toUtf8(), QCryptographicHash::Sha256).toHex();
   // The largest picture that an address can send isn't known, so each size has a magnification of its own. An upright
@@ -180,7 +180,7 @@ QString LiveSource::name() const {
 
 void LiveSource::tell_if_lost() const {
   // Nothing reports a video device that hangs, and the list of devices still contains it. So a device counts as hanging
-  // if no frame has come for this time.
+  // if a frame is overdue by more than kHangs.
   constexpr std::chrono::seconds kHangs{5};
   const auto facts = dovrin_facts(handle_);
   const bool hangs = info_.kind == kSourceVideo && dovrin_get_state(handle_) == kStateRunning && facts &&
@@ -198,8 +198,8 @@ bool LiveSource::lose() {
   return info_.kind != kSourceFile && !std::exchange(lost_, true);
 }
 
-// Returns whether the state of a network camera has changed. When the camera has vanished, Quorlan tries for a while to
-// open it again before it reports the camera as lost. This function tells the user earlier.
+// Quorlan reports a vanished camera as lost only after it has tried for a while to open the camera again. This function
+// notices the loss earlier.
 bool LiveSource::notice_silence() {
   constexpr uint64_t kSilence = 3000;  // milliseconds without a frame after which the camera may have vanished
   const bool gone = info_.kind == kSourceNetwork && platform::tick_ms() - last_frame_ > kSilence &&
@@ -207,7 +207,7 @@ bool LiveSource::notice_silence() {
   return std::exchange(silent_, gone) != gone;
 }
 
-// ---- Its pictures
+// ---- The source's pictures
 
 QRectF LiveSource::live_in_still() const {
   LiveGeometry whole = geometry_;

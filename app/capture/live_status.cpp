@@ -70,7 +70,7 @@ void LiveStatus::show_position() {
   CScopeFrame& frame = *source_.view().frame();
   QSlider* const bar = frame.seek_bar();
   if (bar->isHidden()) {
-    bar->setTracking(false);  // the file is sought once, when the user releases the slider
+    bar->setTracking(false);  // the film jumps only once, when the user releases the slider
     frame.set_seek_range(0, 100);
   }
   if (!bar->isSliderDown()) frame.set_seek_position(static_cast<int>((position * 100 + duration / 2) / duration));
@@ -105,7 +105,7 @@ void LiveStatus::exposure_changed(uint32_t microseconds) {
     exposure_.tenths = microseconds / 100'000;
     exposure_.since = platform::tick_ms();
   }
-  // Only exposures from three seconds on have a countdown; the unit is a tenth of a second.
+  // Only frames that take at least three seconds have a countdown; the unit is a tenth of a second.
   constexpr uint64_t kWorthIt = 30;
   if (uint64_t{exposure_.tenths} * exposure_.fields < kWorthIt) exposure_.tenths = 0;
   show_countdown();

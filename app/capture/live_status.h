@@ -16,13 +16,13 @@ class LiveStatus {
   void tick();    // call this each second: it updates the panes whose contents change by themselves
   void show_rate();
   void show_position();  // shows the position in a file, and the seek bar, which takes some of the picture's room
-  // Called for a click on the source's name: opens the folder of the present recording or time-lapse, or else the
-  // source's properties.
+  // Called for a click on the source's name: opens the folder of the present recording or time-lapse. If there is none,
+  // shows the properties of a camera, or opens the folder of a film.
   void click_source();
 
   // These two functions control the countdown of long exposures.
   void exposure_changed(uint32_t microseconds);
-  void exposure_began();  // called when a frame has come
+  void exposure_began();  // called when a frame has come, since the next exposure begins then
 
  private:
   void show(StatusPane, const QString&, int percent = -1) const;

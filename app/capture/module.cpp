@@ -74,7 +74,7 @@ constexpr Command kCommands[] = {
      .state = [](const Context& c) { const LiveRun* live = live_run(c.view); return when(live && dovrin_fsource(live->handle())); },
      .run = [](const Context& c) { show_source_properties(live_run(c.view)->handle(), c.view); }},
     {.id = Cmd::Demosaicing, .text = "ids_menu_demosaicing",
-     .state =  // other sources send finished pictures or grey ones
+     .state =  // disabled for sources that send grey or already demosaiced pictures
      [](const Context&) {
        const CameraContext& c = camera_context();
        return when(c.kind == kSourceNone || (c.kind == kSourceNative && c.colour));
@@ -83,7 +83,7 @@ constexpr Command kCommands[] = {
 };
 // clang-format on
 
-// Returns the commands of the running mode. In astronomy mode the time-lapse has another key.
+// Returns the commands of the running mode. The time-lapse has a shortcut only in astronomy mode.
 std::span<const Command> commands() {
   static const std::vector<Command> rows = [] {
     std::vector<Command> all(std::begin(kCommands), std::end(kCommands));

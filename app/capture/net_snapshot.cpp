@@ -25,8 +25,8 @@ PackedDib net_snapshot_image(const NetSnapshot& snapshot) {
     return Morvessa_OpenMemory(snapshot.data, file, error) ? file.image : PackedDib();
   }
   if (h.biCompression != 0 || h.biSize != sizeof h || h.biWidth <= 0 || h.biHeight <= 0) return {};
-  // The header of an uncompressed still may leave out the number of bits in a pixel. Then the length of the data shows
-  // it.
+  // The header of an uncompressed still may leave out the number of bits in a pixel. Then 24 bits are assumed, and the
+  // length of the data must fit exactly.
   const int bits = h.biBitCount ? h.biBitCount : 24;
   if (bits != 8 && bits != 24) return {};
   const uint64_t bytes = uint64_t{dib_stride(h.biWidth, bits)} * static_cast<uint64_t>(h.biHeight);

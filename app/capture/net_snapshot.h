@@ -18,8 +18,8 @@ struct NetSnapshot {
 // gets the still in a message.
 void net_capture_callback(int result, const void* data, size_t length, const BitmapInfoHeader* header, void* window);
 
-// Returns the picture of a still. Returns a null image if the camera sent none, or if header and data don't match: both
-// come from the network.
+// Returns the picture of a still. Returns a null image if the camera sent none, or if the header, which can't be
+// trusted, doesn't match the data.
 PackedDib net_snapshot_image(const NetSnapshot&);
 // A still of a network camera shows what the sensor sees. This function mirrors the still, makes it grey and inverts it
 // like the live picture, and gives it 24 bits a pixel. Returns false if memory is short.

@@ -41,8 +41,8 @@ int water_rotation(const Context& c) {
   return dovrin_water_can(source(c)) ? dovrin_water_rotate(source(c), 0) : 0;
 }
 
-// Returns the text of the command for the source's dialog. It is empty, which hides the menu entry, for cameras of
-// Zentrix and Quorlan, whose settings are in the camera pane.
+// Returns the text of a command that opens a dialog of a video device. For all other sources the text is empty, which
+// hides the menu entry.
 QString dialog_text(const Context& c) {
   if (!dovrin_get_interface(source(c)).controls) return {};
   return lintavo_string(c.id == Cmd::SourceProperties ? "ids_dovrin_dialog0" : "ids_dovrin_dialog1");

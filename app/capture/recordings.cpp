@@ -29,8 +29,8 @@ void Recordings::changed() {
   SetCameraFlag(dovrin_fbroadcasting(source_.handle()), kFlagBroadcasting);
 }
 
-// Called after a recording may have begun or ended. A dialog may have been open before, during which the camera may
-// have been closed. A new recording ends a pause, since it would get no frames otherwise.
+// Called after a recording may have begun or ended. The camera may have been closed before, while a dialog was open. A
+// new recording ends a pause, since it would get no frames otherwise.
 void Recordings::began_or_ended() {
   const DovrinHandle handle = source_.handle();
   if (!handle) return;

@@ -24,7 +24,7 @@ class Recordings {
   void close();
 
   QString status();        // returns the progress of the present file or batch, or an empty text if there is none
-  QString folder() const;  // returns the folder of the recording
+  QString folder() const;  // returns the folder of the present file or batch, or an empty text if there is none
 
  private:
   bool can_start_file() const;
@@ -40,5 +40,5 @@ class Recordings {
   unsigned done_ = 0;  // how many files of the batch are finished
   QTimer pause_;
   uint64_t free_mib_ = 0;
-  unsigned status_calls_ = 0;  // how often status() was called since the last start
+  unsigned status_calls_ = 0;  // how often status() was called since the last recording began
 };

@@ -29,7 +29,8 @@ TEST_F(LiveWindow, ABatchRecordsOneFileAfterTheOther) {
   }
   EXPECT_TRUE(answers.asked.isEmpty());
 
-  kRecordFolder.write("/dev/null/none");  // the batch can't write its next file there, so it ends and tells the user
+  // A new batch can't write its first file into this folder, so it ends at once and tells the user.
+  kRecordFolder.write("/dev/null/none");
   live.recordings().ToggleBatchRecord();
   EXPECT_FALSE(live.recordings().batch());
   EXPECT_EQ(answers.asked.size(), 1);

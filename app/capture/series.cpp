@@ -113,8 +113,8 @@ void Series::frame_came() {
 }
 
 // Opens a frame of a trigger sequence in a window or saves it, as the options say. In full screen the frame is always
-// saved. `saved` is set if a time-lapse that is running at the same time has already saved this frame, or the live
-// stack that is shown instead of it.
+// saved. `saved` is set if a time-lapse has just saved this frame, or the live stack that the window shows instead of
+// it.
 void Series::sequence_frame(bool saved) {
   if (camera_pane().trigger().frames == 0) failed_ = false;
   const DovrinFormat format = camera_pane().GetCaptureFormat() == kFormatRaw ? kFormatRaw : kFormatFrame;

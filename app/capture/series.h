@@ -47,5 +47,5 @@ class Series {
   int taken_ = 0;
   bool fresh_ = false;     // whether a frame has come since the last image was saved
   uint32_t number_ = 0;    // number of the last frame that came
-  unsigned left_out_ = 0;  // number of images that were left out because there was no time to save them
+  unsigned left_out_ = 0;  // number of frames that the time-lapse missed, since the window or the disk was busy
 };

@@ -71,7 +71,8 @@ TEST_F(LiveWindow, ATimeLapseCanBeginBeforeAFrameHasItsFormat) {
   kAstroCaptureAll.write(true);
   LiveRun& live = open();
   frame();
-  // A raw frame is needed now, and the next exposure may take minutes.
+  // The time-lapse needs raw frames, and none has come yet. It must begin all the same, since the next exposure may
+  // take minutes.
   dovrin_put_capture(live.handle(), pane.format = kFormatRaw);
   live.series().ToggleAutoCapture();
   frame();
@@ -177,7 +178,8 @@ TEST_F(LiveWindow, ATimeLapseAndASequenceSaveAFrameOnce) {
 TEST_F(LiveWindow, FilesOfASeriesAppearWhole) {
   SeriesWriter writer;
   QString error;
-  for (int i = 0; i < 3; ++i) {  // the files are named by the second, and all three images come in the same one
+  // Saves several images, so that the thread may still be busy when the files are checked.
+  for (int i = 0; i < 3; ++i) {
     EXPECT_TRUE(writer.save(place.path(), {.image = plain(2000, 2000, 9)}, error));
     for (const QFileInfo& file : QDir(place.path()).entryInfoList(QDir::Files)) EXPECT_GT(file.size(), 0);
   }

@@ -3,8 +3,9 @@
 #include "app/base/capture_names.h"
 
 namespace {
-constexpr size_t kMostTasks = 4;  // number of images that may wait to be saved: an image of 20 megapixels takes 60 MB
-}
+// How many images may wait to be saved; more could fill the memory, since one of 20 megapixels takes 60 MB.
+constexpr size_t kMostTasks = 4;
+}  // namespace
 
 bool SeriesWriter::full() const {
   const platform::Lock lock(mutex_);

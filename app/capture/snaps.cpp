@@ -25,7 +25,7 @@ constexpr Setting<QString> kRawFolder{"Settings", "RawFolder"};  // the folder o
 
 }  // namespace
 
-// Returns the format of the next snap. A snap of a live stack has 24 bits, as the stack is shown.
+// Returns the format of the next snap. A snap of a live stack has 24 bits a pixel, like the stack in the window.
 DovrinFormat Snaps::format() const {
   return dovrin_fstacked(source_.handle()) ? kFormatRgb : camera_pane().GetCaptureFormat();
 }

@@ -12,7 +12,7 @@ class Snaps {
   Snaps(const LiveSource& source, platform::WindowId messages) : source_(source), messages_(messages) {}
 
   bool CanCaptureImage() const;
-  void CaptureImage();                           // called for the command of the key F8
+  void CaptureImage();                           // called for the command "Capture Image" (key F8)
   void take(bool still, DovrinFormat);           // takes the visible frame, or the still that has come
   void still_came();                             // handles UM_STILL_READY
   void net_still_came(const std::any& payload);  // handles UM_NET_SNAPSHOT

@@ -160,7 +160,7 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
       {"snap",
        [&](LiveRun& live) {
          shoot();
-         camera.ExpoTime = 45'000'000;  // the next exposure gets another time
+         camera.ExpoTime = 45'000'000;  // the next exposure takes longer
          live.snaps().CaptureImage();
        },
        opened},
@@ -270,7 +270,7 @@ TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
 }
 
 // The user chooses raw snaps after a frame has come. A triggered frame can be taken in either format. In video mode
-// only the next frame has raw samples, so the user is told that there are none.
+// this frame has no raw samples, and the user is told so.
 TEST_F(LiveWindow, TheFormatMayChangeWhenAFrameHasCome) {
   g_astro_mode = false;
   LiveRun& live = open();
@@ -289,8 +289,8 @@ TEST_F(LiveWindow, TheFormatMayChangeWhenAFrameHasCome) {
   }
 }
 
-// The target changes after a picture was taken. The picture keeps the target for which it was taken, and without a
-// target it never goes into the folder of one.
+// The target changes after a picture was taken. The picture is saved in the folder of the target for which it was
+// taken, or in no target's folder if there was no target.
 TEST_F(LiveWindow, APictureKeepsTheTargetThatItWasTakenFor) {
   kAstroSubdir.write(SubFolder::Target);
   apply_target_list({"M31", "M42"});

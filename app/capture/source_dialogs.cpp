@@ -19,8 +19,8 @@
 
 namespace {
 
-// Asks for the address of a stream. A multicast address such as "udp://239.255.1.2:5004" reaches everybody who listens
-// there.
+// Asks for the address of a stream. At first the dialog proposes a multicast address, which reaches everybody who
+// listens there.
 class BroadcastDlg : public ui::Dialog {
  public:
   BroadcastDlg(QWidget* parent, const QStringList& schemes) : ui::Dialog(parent), schemes_(schemes) {
@@ -50,7 +50,7 @@ class BroadcastDlg : public ui::Dialog {
   static inline QString last_ = "udp://@239.255.42.1:5004";
 };
 
-// Width that a dialog needs for its title; the dialog's number alone would make it narrower.
+// The smallest width of a dialog that shows its whole title. The number boxes in the dialog need less room.
 constexpr int kTitleRoom = 280;
 
 class WaterMoveDlg : public ui::Dialog {

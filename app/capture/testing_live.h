@@ -1,4 +1,4 @@
-// For tests of a whole live window, with a real frame, view and capture library. Only the camera is a fake one.
+// For tests of a whole live window, with its real classes and the real capture library. Only the camera is a fake one.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -24,7 +24,8 @@ namespace capture {
 using ui::control;
 constexpr int kWidth = 640, kHeight = 480;
 
-// A fake camera with a region of interest and measuring rectangles. It doesn't check whether they lie inside its frame.
+// A fake camera with a region of interest and measuring rectangles. The camera doesn't check whether they lie inside
+// its frame.
 struct Camera : FakeCamera {
   explicit Camera(FakeCameraOptions options) : FakeCamera(std::move(options)) {}
   HRESULT put_Roi(int x, int y, int width, int height) override {
@@ -99,7 +100,7 @@ struct Pane : PaneHost {
   int arrivals = 0;
 };
 
-// Replaces the layers with the measurements over a picture.
+// Stands in for the layers that contain the measurements over a picture.
 struct Layers : ViewPart, DrawnLayers {
   void image_changed(const ImageChange& change) override { point = change.moved.map(point); }
   std::vector<uint8_t> save(QPoint) const override {

@@ -12,7 +12,7 @@ struct TimeLapse {
   static constexpr int kLongestInterval = 3600, kMostImages = 99999;
   bool every_frame = false;  // whether every frame is taken; if not, an image is taken every `interval` seconds
   int interval = 1;
-  bool limited = false;  // whether the time-lapse ends after `images`
+  bool limited = false;  // whether the number of images is limited to `images`
   int images = 1;
 };
 TimeLapse load_autoastro_settings();  // returns the settings of astronomy mode
@@ -20,7 +20,8 @@ TimeLapse load_autoastro_settings();  // returns the settings of astronomy mode
 class TimeLapseBlock : public ui::Form {
  public:
   TimeLapseBlock(const TimeLapse&, QWidget* parent);
-  // For OK and Apply: returns false if a number that the user's choices need is wrong; then the user has been told.
+  // Call this before OK or Apply takes the choices. If a number that they need is wrong, tells the user and returns
+  // false.
   bool check();
   TimeLapse choices() const;  // returns the user's choices; a number that they don't need keeps its former value
 

@@ -243,7 +243,7 @@ TEST_F(Aids, TheGuideDialogSendsOnePulseAtATimeAndStopsItAtTheEnd) {
 TEST_F(Aids, GreyCalibrationMeasuresWithinItsRectangle) {
   camera.send();
   ASSERT_TRUE(eventually([&] { return dovrin_can_grabber(handle(), kFormatRgb); }));
-  run(Cmd::AimCrosshairs);  // the crosshairs are shown: they would take the mouse, which must drag the rectangle
+  run(Cmd::AimCrosshairs);  // opening the dialog must end this tool, which would take the mouse from the rectangle
   run(Cmd::GrayCalibration);
   const auto mean = [&](const char* channel) { return ui::control<QLabel>(view(), channel)->text(); };
   EXPECT_EQ(mean("blue"), "119.5");  // the blue of a pixel is the number of its column
@@ -263,7 +263,7 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
     settle();
   };
   std::vector<uint32_t> counts(3 * 4096);
-  // Single full bins, among many bins that are drawn in the same column of pixels.
+  // Only single bins are full. The graph draws each of them in the same column of pixels as many empty bins.
   counts[1024] = counts[2 * 4096 + 3072] = 10000;
   counts[4095] = 10000;  // samples that are clipped at white
   counts[2 * 4096 + 100] = 100;
@@ -275,7 +275,7 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
   };
   send(counts.data(), 12);
   EXPECT_TRUE(peak_at(Qt::red, 1024, 1) && peak_at(Qt::blue, 3072, 1) && peak_at(Qt::blue, 100, 6));
-  // The curve ends beside the graph's frame, so that its peak stays visible.
+  // The curve ends before it reaches the graph's frame, so that the peak at white stays visible.
   EXPECT_EQ(painted(graph, Qt::red).right(), graph->width() - 1 - kMargin);
   EXPECT_FALSE(peak_at(Qt::blue, 100, 4));
   click(*dock, "linear");
@@ -283,7 +283,7 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
   click(*dock, "logarithmic");
   send(counts.data(), 0x8000 | 12);
   EXPECT_TRUE(painted(graph, Qt::red).isNull());
-  // Every second bin of blue is empty. The curve of blue doesn't cover the other channels.
+  // Every second bin of blue is empty. The curve of blue must not cover the other channels.
   for (size_t i = 2 * 4096 + 1; i < counts.size(); i += 2) counts[i] = 10000;
   send(counts.data(), 12);
   EXPECT_TRUE(peak_at(Qt::red, 1024, 1));
@@ -375,7 +375,8 @@ TEST_F(Aids, ALiveStackIsKeptHoweverItEnds) {
       EXPECT_TRUE(kept.image_modified());
     }
   }
-  click(stack_group(), "align");  // the button can only be clicked while the camera is open
+  // Switches the alignment back for the next test. That is possible only while the camera is open.
+  click(stack_group(), "align");
   close();
 }
 

@@ -22,7 +22,8 @@ void DrawCrosshair(QPainter& painter, QPoint centre, const QRect& picture) {
   }
 }
 
-// Draws circles around the centre. `gap` is the number of free pixels there.
+// Draws a cross and two circles around the centre. `gap` is the number of free pixels between the centre and each line
+// of the cross.
 void DrawCircleOverlay(QPainter& painter, QPoint centre, QSize picture, int gap) {
   for (const int side : {1, -1}) {
     painter.drawLine(centre + side * QPoint(gap, 0), centre + side * QPoint(picture.width() / 4, 0));
@@ -77,7 +78,8 @@ bool AimingMarks::mouse(const ViewMouse& mouse) {
   return true;
 }
 
-// Moves the mark with the picture, so that it stays at its place in the sky.
+// Moves the mark with the picture, so that it stays at its place in the sky. When the first picture comes, puts the
+// mark where the last window had it.
 void AimingMarks::image_changed(const ImageChange& change) {
   const bool placed = overlay_centre != Point32{-1, -1};
   if (placed) change.moved.map(overlay_centre.x, overlay_centre.y, &overlay_centre.x, &overlay_centre.y);

@@ -82,7 +82,7 @@ bool FullScreen::eventFilter(QObject* watched, QEvent* event) {
     default:
       return false;
   }
-  // Full screen ends later, since that destroys the native window which is delivering this event.
+  // Full screen ends only after this event, since leaving it destroys the native window that is delivering the event.
   QMetaObject::invokeMethod(this, &FullScreen::leave, Qt::QueuedConnection);
   return true;
 }
@@ -91,7 +91,8 @@ void FullScreen::image_changed(const ImageChange& change) {
   if (before_ && change.size) view_.ZoomStep(CScopeView::kFitPicture);
 }
 
-// Leaves full screen when the source is lost, since the frame's title tells the user why the picture stands still.
+// Leaves full screen when the source is lost, since the title of the live window tells the user why the picture stands
+// still.
 void FullScreen::OnNotice(Notice notice) {
   if (notice == Notice::SourceLost) leave();
 }

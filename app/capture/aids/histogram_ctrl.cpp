@@ -17,9 +17,9 @@ constexpr struct {
   int bins, step, last;
 } kTicks[] = {{256, 50, 200}, {1024, 200, 800}, {4096, 500, 3500}, {16384, 2500, 15000}, {65536, 10000, 50000}};
 
-// Returns the curve of a channel. If several bins are drawn in the same column of pixels, only the largest one counts:
-// a tone curve leaves most bins of a deep picture empty, and a line through all bins would fill the area and hide other
-// channels.
+// Returns the curve of a channel. If several bins are drawn in the same column of pixels, only the largest one counts.
+// Otherwise the line would jump up and down between full and empty bins, and hide the other channels: if samples have
+// many bits, a tone curve leaves most bins empty.
 QPolygon curve(std::span<const uint32_t> counts, const QRect& plot, bool linear) {
   const auto scaled = [&](uint32_t count) { return linear ? count : std::log10(std::max(1u, count)); };
   const double top = scaled(std::ranges::max(counts));

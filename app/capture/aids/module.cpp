@@ -13,8 +13,8 @@ namespace {
 
 constexpr uint8_t kLive = Live | Playback;
 
-// Returns the state of the full-screen command. It is disabled while a still is awaited, since the still opens in a
-// window of the main frame.
+// Returns the state of the command that enters and leaves full screen. Leaving is always possible. Entering isn't
+// possible without a source, nor while a still is awaited, since the still opens in a window of the main frame.
 State full_screen_state(const Context&) {
   return when(g_full_screen || (camera_context().handle && !(camera_context().mask & kFlagSnapPending)));
 }

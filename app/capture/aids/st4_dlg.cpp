@@ -12,7 +12,7 @@
 
 namespace {
 
-// Shortest and longest pulse, and the time between two questions whether a pulse has ended, in ms.
+// The shortest and the longest pulse, and the time between two checks whether a pulse has ended, in ms.
 constexpr int kShortest = 100, kLongest = 60000, kPollInterval = 100;
 constexpr Setting<int> kDuration{"Settings", "St4DlgDuration", 2000, kShortest, kLongest};
 

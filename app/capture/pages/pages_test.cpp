@@ -150,7 +150,7 @@ TEST_F(AstronomyPages, KeepTheirChoices) {
   type(capture, "images", "7");
   for (ui::SheetPage* page : std::initializer_list<ui::SheetPage*>{&record, &batch, &capture})
     EXPECT_TRUE(page->leave() && page->apply());
-  EXPECT_EQ(kPrefix.read(), "");  // recordings have a prefix of their own, so that of images is unchanged
+  EXPECT_EQ(kPrefix.read(), "");  // recordings have a prefix of their own, so the prefix of images is unchanged
   const auto next = make_record_path(false, nullptr);
   ASSERT_TRUE(next);
   EXPECT_EQ(next->path, place.filePath("videos/m31-0001.avi"));

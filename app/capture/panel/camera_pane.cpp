@@ -191,8 +191,8 @@ void CCameraPane::changed(P p, const CCameraBaseDlg* by) {
   SyncGroupStates();
 }
 
-// Updates all groups, and tells the live window that the picture may be mirrored or turned: the groups that usually do
-// so may be hidden.
+// Updates all groups. Also tells the live window that the picture may have been mirrored or turned, since the groups
+// that usually tell the window so may be hidden.
 void CCameraPane::ReadBack() {
   for (CCameraBaseDlg* const group : attached_) group->ReadBack();
   live_host().flipped();

@@ -19,7 +19,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  // Called when another type of device or another choice of groups needs other groups; closes all groups except the
+  // Shows the groups that this type of device has and the user hasn't hidden. All of them are closed then, except the
   // first.
   void RebuildGroups();
   void ReadBack();  // call this after loading settings into the camera: updates the live window and the groups
@@ -54,8 +54,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   template <class G>
   G* attached() const;
   void changed(P, const CCameraBaseDlg* by);
-  // Tells each group whether it is open, and shows the rectangles of the open groups over the live picture. Usually the
-  // live window is told only about rectangles that appear or vanish, and with `all` about every rectangle.
+  // Tells each group whether it is open, and shows the rectangles of the open groups over the live picture. With `all`
+  // the live window is told about every rectangle, otherwise only about those that appear or vanish.
   void SyncGroupStates(bool all = false);
   void collapse_all(bool);
   void SaveCollapseStates();

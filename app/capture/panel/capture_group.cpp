@@ -88,7 +88,7 @@ void CaptureGroup::enable_capture() {
   live_->setEnabled(there && !video && live_->count() > 0);
   // Another format would end a recording of raw frames.
   formats_->setEnabled(there && !(records && format_ == kFormatRaw));
-  // The last picture of a source that was lost can still be taken.
+  // Snap can be used even if the source was lost, since its last picture can still be taken.
   const bool batch = c.mask & kFlagBatch;
   snap_->setEnabled(idle && !batch && !(video && NeedsStillCapture() && !sizes_.stills_in_video));
   record_->setIcon(ui::icon(records ? "stop" : "record"));

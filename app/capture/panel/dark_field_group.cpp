@@ -67,8 +67,8 @@ void CCameraDfcDlg::Refresh() {
 }
 
 void CCameraDfcDlg::OnNotice(Notice notice) {
-  // After a change of the picture's size, the correction image and the frames that were captured for a new one are
-  // useless.
+  // After a change of the picture's size the correction image is useless, and so are the frames that were captured for
+  // a new one. So a running capture ends.
   if ((notice == Notice::VideoSize || notice == Notice::SourceLost) && captures()) return OnCaptureDone();
   Refresh();
 }

@@ -1,5 +1,5 @@
-// The group for dark-field correction, which every kind of source has. It captures the correction image, switches the
-// correction on and off, and saves and loads the image.
+// The group for dark-field correction. Every kind of source has this group. It captures the correction image, switches
+// the correction on and off, and saves and loads the image.
 #pragma once
 #include "app/capture/panel/camera_group.h"
 

@@ -1,4 +1,4 @@
-// The group with the live histogram of a camera of Zentrix, and with the levels that are shown as black and white.
+// Shows the live histogram of a Zentrix camera, and lets the user choose which levels are shown as black and as white.
 #pragma once
 #include <array>
 
@@ -37,10 +37,10 @@ class CCameraHistogramDlg final : public CCameraBaseDlg, public ui::IHistogramGr
   void on_message(platform::Message&) override;
   void feed(bool on);
   Levels levels();
-  // Returns the levels of the chosen channel. If all colours are chosen, returns the range that includes the levels of
-  // all three.
+  // Returns the black and the white level of the chosen channel. If all colours are chosen, the range reaches from the
+  // lowest black level to the highest white level.
   Range shown_range();
-  void set_range(Range);  // sets the levels of the chosen channel
+  void set_range(Range);  // sets the levels of the chosen channel, or of all three
   void show_levels();
   void enter_level(ui::NumberBox*);
   void choose_channel();

@@ -19,7 +19,7 @@ using namespace livestack;
 constexpr Setting<bool> kAlign{"LiveStack", "Align", true}, kAverage{"LiveStack", "Mode"},
     kDeepSky{"LiveStack", "Type"};
 constexpr Setting<int> kNumber{"LiveStack", "Number", kDefaultNumber, 1, kLargestNumber};
-constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // message about a run; its w is a LiveStackStatus
+constexpr uint32_t UM_LIVESTACK_STATUS = 1175;  // message with the status of the stacking; its w is a LiveStackStatus
 constexpr const char* kStatusTexts[] = {"ids_livestack_normal", "ids_livestack_valfail", "ids_livestack_nostars",
                                         "ids_livestack_nomatches"};
 
@@ -140,8 +140,6 @@ void CCameraLiveStackDlg::OnTimer() {
 
 // ---- The user
 
-// Returns the number of frames that the user has typed. The box is disabled during a run, so it is only read when a run
-// starts.
 std::optional<int> CCameraLiveStackDlg::number() const {
   const int64_t typed = number_->number().value_or(0);
   return typed >= 1 && typed <= kLargestNumber ? std::optional(static_cast<int>(typed)) : std::nullopt;

@@ -54,8 +54,8 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   };
   Form form() const;  // returns the form of the frames that the camera sends now
 
-  bool start();  // starts a new run, in which one of the next frames is the reference for all others
-  void stop();   // ends the run, whose stack opens in an image window
+  bool start();  // ends the present run, if there is one, and starts a new one
+  void stop();   // ends the run, and opens its stack in an image window
   // Takes each frame of the camera; called on the camera's thread.
   void livestack_frame_hook(const DibView& frame, const Light&);
   // Gets each new stack, and the progress. Called on the engine's thread.

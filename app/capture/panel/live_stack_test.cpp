@@ -14,8 +14,9 @@ struct Sky {
   sim::Subject subject;
 };
 
-// Returns how much the image differs from the scene without noise at this frame, whatever the camera's gain and offset
-// are. Only the middle is compared, since every frame covers it.
+// Returns how much `image` differs from the noiseless scene that the simulated camera shows in frame number `frame`.
+// The camera's gain and offset have no influence on the result. Only the middle is compared: the scene moves, so its
+// edges aren't in every frame.
 double error_of(const PackedDib& image, sim::Subject subject, uint32_t frame) {
   cv::Mat picture;
   cv::flip(ipex_mat_from_dib(image), picture, 0);
@@ -74,7 +75,7 @@ TEST_P(StackedSky, TheMeanOf64FramesHasAQuarterOfTheError) {
   const uint32_t first = number_of(single);
   const double noise = error_of(single, subject, first);
   ASSERT_LT(noise, 5.5);
-  uint32_t later = 0;  // the stack lies on its reference, which is one of the frames after `first`
+  uint32_t later = 0;  // number of frames from `first` to the stack's reference frame
   while (later < 200 && error_of(stack, subject, first + later) >= noise / 4) ++later;
   EXPECT_LT(later, 200u);
 }
@@ -95,12 +96,13 @@ TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
   ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, !deep), 0);
   pane->ReadBack();
   EXPECT_EQ(shell.views().size(), 2u);
-  EXPECT_TRUE(eventually([&] { return output() > before + 9; }));  // waits for more frames than may have been queued
+  // Frames of the old depth may still be queued, so the test waits for more frames than those.
+  EXPECT_TRUE(eventually([&] { return output() > before + 9; }));
   push(group, "align");
   camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // resets the depth, which the camera would keep for the next test
 }
 
-// A setting of the camera changes during a stack. The stack still runs from one click on "Enable" to the next.
+// The user changes a setting of the camera during a run. The run still goes on until the next click on "Enable".
 TEST_F(Observatory, AStackGoesOnWhileASliderMoves) {
   const char* const group = "CCameraLiveStackDlg";
   ASSERT_NO_FATAL_FAILURE(open("Usb3SonyCmos2M3Mono"));

@@ -171,7 +171,7 @@ TEST_F(Groups, AutomaticExposureSwitchesTheOtherRows) {
   group->changed(P::AutoExpo);
   EXPECT_FALSE(by_hand());
 
-  // The button sets the defaults of the values, but doesn't switch automatic exposure.
+  // The button resets the values to their defaults, but doesn't switch automatic exposure on or off.
   port.writes.clear();
   control<QPushButton>(*group, "defaults")->click();
   ASSERT_EQ(port.writes.size(), 3u);

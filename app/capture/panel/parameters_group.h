@@ -1,5 +1,5 @@
-// The group for parameter groups: named sets of all settings of a camera of Zentrix, which its library keeps for each
-// model.
+// The pane's group for parameter groups. A parameter group is a named set of all settings of a Zentrix camera. The
+// camera's library keeps these sets for each model.
 #pragma once
 #include "app/capture/panel/camera_group.h"
 

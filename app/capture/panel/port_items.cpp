@@ -33,8 +33,8 @@ class ItemPort : public VideoPort {
     read(p, v);
     return v[0];
   }
-  // Called after each write. If an automatic mode was switched, reports the values that it has chosen, since they
-  // aren't polled once the mode has ended.
+  // Must be called after each write. When an automatic mode is switched, this function reports the values that the mode
+  // controls, since poll() no longer reports them once the mode is off.
   void wrote(P p) {
     if (p == P::FlipH || p == P::FlipV) live_host().flipped();
     if (p == P::WbAuto || p == P::WbOnePush) {
@@ -47,7 +47,8 @@ class ItemPort : public VideoPort {
   }
 
  private:
-  // Frames since the request to measure white, and how often the result was read since then.
+  // `frames_` counts the frames since white balance was last switched or measured, up to 5. `polls_` counts how often
+  // poll() has read the result of a measurement, up to 4.
   int frames_ = 0, polls_ = 0;
 };
 
@@ -78,8 +79,8 @@ constexpr FbsItem kFbsItems[] = {
     {P::Denoise, fbs::kDenoise, 0, 15, 5},
 };
 
-// Converts a value of the enum Mains to the number that these devices use for it, or back. Their numbers begin with 50
-// Hz.
+// Converts a value of the enum Mains to the number that these devices use, or back. The numbers of 50 Hz and 60 Hz are
+// swapped in the devices, so both conversions are the same.
 int fbs_mains(int64_t mains) {
   return mains == 0 ? 1 : mains == 1 ? 0 : kDirectCurrent;
 }
@@ -126,7 +127,7 @@ class FbsPort final : public ItemPort {
 struct NxpItem {
   P prop;
   int number;
-  // Whether the user sets the item with a slider: then the device is told whether the slider is still held.
+  // Whether the user sets the item with a slider. The device is then also told whether the user still holds the slider.
   bool slider = false;
 };
 constexpr NxpItem kNxpItems[] = {
@@ -139,7 +140,7 @@ const NxpItem* nxp_item(P p) {
   return found == std::end(kNxpItems) ? nullptr : found;
 }
 
-// Converts the value of an item to those of the property. The two gains are the bytes of a single item.
+// Converts the value of an item to the values of its property. The red and the blue gain are two bytes of one item.
 V from_nxp(P p, int value) {
   return p == P::WbGains ? V{value & 0xFF, 0, value >> 8 & 0xFF} : V{value};
 }

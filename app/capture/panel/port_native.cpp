@@ -43,8 +43,8 @@ class NativePort : public CameraPort {
         flags_(context.model.flags),
         colour_(context.colour) {}
 
-  // Returns the sizes of live pictures and snaps. A camera may list the same live size twice, so entries are compared
-  // by their index, not by their size.
+  // Returns the sizes of live pictures and snaps. A camera may list the same live size twice, so the present one is
+  // found by its index, not by its size.
   Sizes sizes() override {
     Sizes all = CameraPort::sizes();
     uint32_t index = 0;
@@ -131,8 +131,8 @@ class NativePort : public CameraPort {
     if (p != P::Rotation || !(camera_context().mask & (kFlagRecording | kFlagBroadcasting))) return true;
     V now{};
     read(p, now);
-    // During a video the picture can't be turned by 90 degrees, since all its frames must have the same width and
-    // height.
+    // During a recording or broadcast the picture can't be turned by 90 degrees, since all frames must have the same
+    // width and height.
     return value % 180 == now[0] % 180;
   }
 
@@ -255,8 +255,7 @@ class NativePort : public CameraPort {
     }
   }
 
-  // Called with the camera's events, which the live window passes on: so this class needs no callback that it would
-  // have to remove.
+  // The live window calls this function for each event of the camera, so this class needs no callback of its own.
   void event(int id) override {
     switch (id) {
       case ZENTRIX_EVENT_EXPOSURE:
@@ -327,7 +326,7 @@ class NativePort : public CameraPort {
   const bool colour_;
   uint32_t told_ = 0;
   int chosen_still_ = 0;  // index of the chosen snap size; used only if has_one_still() returns true
-  bool average_ = false;  // whether binning averages pixels, which a camera doesn't report at factor 1
+  bool average_ = false;  // whether binning averages pixels; the camera doesn't report this at factor 1
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The port of cameras of Quorlan. A new value takes effect a moment later, and an event reports it.
+// The port of cameras of Quorlan. A new value takes effect a moment later, and then an event reports the value.
 #include <algorithm>
 
 #include "app/capture/live_host.h"
@@ -92,7 +92,8 @@ class NetworkPort : public CameraPort {
       v = {value != 0};
       return true;
     }
-    // This camera's white balance is always automatic or always manual, as its default says.
+    // A camera without this parameter has a white balance that is either always automatic or always manual. The
+    // parameter's default says which of the two it is.
     if (p == P::WbAuto && !present(QUORLAN_PARA_AWB)) {
       v = {camera_.para[QUORLAN_PARA_AWB].def != 0};
       return true;
@@ -150,7 +151,7 @@ class NetworkPort : public CameraPort {
     switch (p) {
       case P::AutoExpo:
         return !uvc_ || present(QUORLAN_PARA_EXPOTIME);
-      // If the camera can't switch between automatic and manual exposure, both values can only be read.
+      // If the camera can't switch between automatic and manual exposure, time and gain can only be read.
       case P::ExpoTime:
       case P::Gain:
         return uvc_ || present(QUORLAN_PARA_AEXPO);

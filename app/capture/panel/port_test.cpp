@@ -286,7 +286,7 @@ TEST_F(VideoPortTest, AutomaticModesAreFlagsAndAreWatched) {
   EXPECT_TRUE(control(*group, "time")->isEnabled());
   EXPECT_EQ(control<QSlider>(*group, "time")->value(), -3);
 
-  // The device's own default is out of its range, so another value is set.
+  // The default that the device reports is outside the control's range, so another value is set.
   control<QPushButton>(show("CCameraWBUvcDlg"), "defaults")->click();
   EXPECT_EQ(sets.back(), (Sets::value_type{kControlWhiteBalance, 6503, kControlAuto}));
   EXPECT_TRUE(control<QCheckBox>(*group, "auto_white")->isChecked());

@@ -32,8 +32,8 @@ const Control* control_of(P p) {
   return found == std::end(kControls) ? nullptr : found;
 }
 
-// Returns whether the property switches a control between manual and automatic. The device has no control for this
-// property: it is a flag of the other control.
+// Returns whether the property switches a control between manual and automatic. Such a property isn't a control of the
+// device, but a flag of the control that it switches.
 bool is_automatic_switch(P p) {
   return p == P::AutoExpo || p == P::WbAuto;
 }
@@ -108,7 +108,7 @@ void VideoPort::write(P p, V& v, int, bool) {
   if (p == P::Negative) return dovrin_put_negative(handle_, value != 0);
   const Control* const control = control_of(p);
   if (!control) return;
-  if (is_automatic_switch(p)) {  // the control also needs a value, which is its default
+  if (is_automatic_switch(p)) {  // set() also needs a value, so the control gets its default
     const P valued = p == P::AutoExpo ? P::ExpoTime : P::WbTempTint;
     controls_.set(control->id, static_cast<int>(VideoPort::info(valued).def[0]), value ? kControlAuto : kControlManual);
     return changed(valued);
@@ -117,7 +117,8 @@ void VideoPort::write(P p, V& v, int, bool) {
   controls_.set(control->id, value, kControlManual);
 }
 
-// Sets the property to its default and returns it. Afterwards white balance is automatic, and exposure isn't.
+// Sets the property to its default, and returns the default. A reset of the colour temperature also makes white balance
+// automatic if the device can do that. A reset of the exposure time also makes exposure manual.
 V VideoPort::reset(P p) {
   const V v = CameraPort::reset(p);
   if (p == P::WbTempTint && can_be_automatic(kControlWhiteBalance))

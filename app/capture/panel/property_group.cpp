@@ -71,8 +71,8 @@ bool share_line(const Row& a, const Row& b) {
 
 // ---- Values and the positions of their slider
 
-// Returns how many microseconds a unit of the value has if the slider has a cubic scale, or 0 if the slider's position
-// is the value itself.
+// Returns the unit of a slider's value in microseconds if the slider has a cubic scale. Returns 0 if the slider's
+// position is the value itself.
 int64_t cubic_unit(const Info& info) {
   return info.scale == Scale::Cubic ? 1 : info.scale == Scale::CubicMilliseconds ? 1000 : 0;
 }
@@ -293,7 +293,8 @@ void PropertyGroup::enable() {
       control->setEnabled(on);
       control->setToolTip(lacks ? lintavo_string("ids_camera_lacks") : QString());
     }
-    // The caption is grey if the time has no effect, as the time of video mode has none during a trigger mode.
+    // The caption is grey while the row's setting has no effect. For example, the exposure time of video mode has none
+    // in a trigger mode.
     if (line.caption) {
       line.caption->setEnabled(port() && port()->allows(row.prop, row.part, row.value));
       line.button->update();
@@ -306,7 +307,7 @@ bool PropertyGroup::held(P p) const {
       lines_, [&](const Line& line) { return line.row.prop == p && line.slider && line.slider->isSliderDown(); });
 }
 
-// ---- To the camera. A write may take a while, and this group may be gone when it returns.
+// ---- To the camera. A write may take a while, and this group may be deleted before the write returns.
 
 void PropertyGroup::write(const Row& row, int64_t value, bool held) {
   if (!port()) return;

@@ -24,7 +24,7 @@ struct Cooled : Simulated {
     kSequencesSaved.write(false);
     ASSERT_NO_FATAL_FAILURE(open(kCooled));
     if (at<QCheckBox>(kTrigger, "auto_exposure")->isChecked()) push(kTrigger, "auto_exposure");
-    // The camera may have kept another time from the previous test.
+    // The camera may have kept another exposure time from the previous test.
     camera_context().camera.zentrix->put_ExpoTime(10000);
   }
   void trigger_mode(const char* seconds, const char* milliseconds) {
@@ -44,7 +44,7 @@ struct Cooled : Simulated {
   static std::ptrdiff_t bright_bytes() {
     const PackedDib image = picture();
     const DibView v = image.view();
-    // The last four rows contain the number of the frame, so they aren't counted.
+    // The frame's first samples hold its number, so four rows at the top and four at the bottom aren't counted.
     const uint8_t* const end = v.rows + v.stride * static_cast<size_t>(v.height - 4);
     return std::count_if(v.rows + 4 * v.stride, end, [](uint8_t byte) { return byte > 100; });
   }
@@ -78,7 +78,8 @@ TEST_F(Simulated, ANegativeFromTheMicroscopeNeverInvertsTheStars) {
     dovrin_fini();
     g_astro_mode = astronomy;
     ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));
-    // Astronomy mode must not change this setting of the microscope.
+    // Astronomy mode ignores the microscope's settings for the negative and the mains frequency, and must not overwrite
+    // them.
     EXPECT_EQ(dovrin_get_negative(handle()), !astronomy);
     int mains = 0;
     camera_context().camera.zentrix->get_HZ(&mains);
@@ -95,8 +96,8 @@ TEST_F(Simulated, BlackBalanceFollowsTheMethodOfBinning) {
   EXPECT_EQ(red->value(), 12);
 }
 
-// A region is chosen in a small picture, and then another size. This camera rounds the measuring rectangle differently
-// in each size, which must not be mistaken for a change by the user.
+// The test chooses a region in a small picture, and then a larger size of the picture. This camera rounds the measuring
+// rectangle differently in each size, which must not be mistaken for a change by the user.
 TEST_F(Simulated, ExposureIsMeasuredInTheMiddleAgainAfterARegionInASmallerPicture) {
   ASSERT_NO_FATAL_FAILURE(open("Usb2FpgaCcdA3M1"));
   IZentrix* const camera = camera_context().camera.zentrix;
@@ -113,8 +114,8 @@ TEST_F(Simulated, ExposureIsMeasuredInTheMiddleAgainAfterARegionInASmallerPictur
   EXPECT_EQ(rect, (PictureRect{819, 614, 1228, 921}));
 }
 
-// Two video devices of the same name are told apart by their serial numbers. A number that contains the present date
-// was made up, and doesn't count: such a number changes each time the device is opened.
+// Two video devices of the same name are told apart by their serial numbers. A serial number that contains the present
+// date doesn't count, since such a number is made up anew each time the device is opened.
 TEST_F(Simulated, VideoDevicesOfOneNameKeepTheirMagnifications) {
   magnifications().put({{"10X", 500000, "mm"}}, -1);
   ASSERT_NO_FATAL_FAILURE(open("Simulated video device"));
@@ -200,7 +201,7 @@ TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
   push(kTrigger, "video_mode");
   Setting<int>{"CameraTrigger", "Source"}.write(1);
   tell_camera(Notice::Trigger);
-  // A frame has come, but the window hasn't handled its message yet.
+  // Waits for a frame whose message the window hasn't handled yet.
   for (const unsigned before = frames(); frames() == before;) platform::pause_ms(1);
   push(kTrigger, "trigger_mode");
   const unsigned before = frames();
@@ -331,8 +332,9 @@ TEST_F(Cooled, ALoadedGroupShowsEverywhere) {
   enable_group(Group::Rotate, false);
   pane->RebuildGroups();
   load(1, upright.transposed());
-  load(0, upright);                     // resets the camera's settings, which it would keep for the next test
-  SetCameraFlag(true, kFlagRecording);  // groups can't be loaded now, since the file would get frames of another size
+  load(0, upright);  // resets the camera's settings, which it would keep for the next test
+  // Parameter groups can't be loaded now, since the recording would get frames of another size.
+  SetCameraFlag(true, kFlagRecording);
   EXPECT_FALSE(at(kParameters, "load")->isEnabled());
   SetCameraFlag(false, kFlagRecording);
 }

@@ -94,7 +94,7 @@ struct FakeWindow : LiveHost {
   std::vector<bool> rois;
 };
 
-// A fake camera with the ranges and balances of a real one.
+// A fake camera with ranges for exposure time and gain, and with white balance and black balance.
 struct SetCameraFake : FakeCamera {
   using FakeCamera::FakeCamera;
   HRESULT get_ExpTimeRange(uint32_t* min, uint32_t* max, uint32_t* def) override {
@@ -105,7 +105,8 @@ struct SetCameraFake : FakeCamera {
     *min = 100, *max = 500, *def = 100;
     return S_OK;
   }
-  HRESULT get_EffectiveExpoTime(uint32_t* time) override {  // the camera exposes only for whole periods of the mains
+  // From 10 ms on, this camera exposes only for multiples of 10 ms, which is half a period of 50 Hz mains.
+  HRESULT get_EffectiveExpoTime(uint32_t* time) override {
     *time = ExpoTime < 10000 ? ExpoTime.load() : ExpoTime / 10000 * 10000;
     return S_OK;
   }

@@ -19,7 +19,8 @@ class TimeBoxes final : public ui::Form {
  public:
   TimeBoxes(bool with_hours, QWidget* parent);
 
-  // Sets the range of the camera's exposure times, in microseconds. Boxes for units longer than the range stay empty.
+  // Sets the range of the camera's exposure times, in microseconds. The box for hours or minutes stays empty if
+  // `maximum` is shorter than an hour or a minute.
   void set_range(uint32_t minimum, uint32_t maximum);
   void set_time(uint32_t);
   // Returns the time in the boxes, or nothing if it isn't a time within the range. In this case the user is told,
@@ -34,7 +35,7 @@ class TimeBoxes final : public ui::Form {
   uint32_t minimum_ = 0, maximum_ = 0;
 };
 
-// These functions tell the user that a typed time is wrong. Afterwards `box` has the focus.
+// These functions tell the user that a typed time is wrong. The first one also gives `box` the focus.
 void tell_time_invalid(QWidget* box);
 void tell_time_out_of_range(QWidget* parent, uint32_t minimum, uint32_t maximum);
 

@@ -34,8 +34,8 @@ constexpr Row kExposure[] = {
 
 }  // namespace
 
-// The port of the rows with the exposure of video mode. In a trigger mode only the gain can be set: while no action of
-// the trigger is running, this class keeps the gain for the next action.
+// The port of the rows for the exposure in video mode. In a trigger mode these rows can change only the gain, and this
+// class keeps that gain until the next action of the trigger.
 class CCameraTriggerDlg::ExposurePort final : public CameraPort {
  public:
   ExposurePort(CameraPort& camera, const TriggerMachine& machine) : camera_(camera), machine_(machine) {}

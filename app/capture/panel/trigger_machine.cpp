@@ -26,7 +26,8 @@ void TriggerMachine::attach(const CameraContext& context) {
 
 uint32_t TriggerMachine::video_time() const {
   uint32_t time = 0;
-  // The camera's time may differ from the stored one, since automatic exposure may have changed it.
+  // In video mode the camera itself is asked, since automatic exposure may have changed its time. In other modes the
+  // stored time is valid.
   if (status_.mode == TriggerMode::Video) {
     if (camera_) camera_->get_ExpoTime(&time);
   } else if (times_) {

@@ -30,10 +30,11 @@ class TriggerMachine {
   uint32_t trigger_time() const;
   void put_video_time(uint32_t);
   void put_trigger_time(uint32_t);
-  void apply_times();  // call this after both times were loaded into the camera, which then uses the time of its mode
+  // Makes the camera use the time of the present mode; call this after both times were loaded into the camera.
+  void apply_times();
 
   void set_mode(TriggerMode);  // sets the mode, and ends the present action
-  // Starts an action: Armed if triggers come from outside, or any other action with triggers from this program.
+  // Starts an action. The only action for external triggers is Armed; this class itself triggers all other actions.
   // `frames` is the number of frames of a Sequence.
   void start(TriggerState, Shot, unsigned frames = 0);
   void stop();
@@ -48,7 +49,7 @@ class TriggerMachine {
   void watch();                       // call this twice a second: it triggers again if a frame is overdue
 
  private:
-  bool awaits_frame() const;  // returns whether a frame is due that needs another trigger if it is lost
+  bool awaits_frame() const;  // returns whether a frame is expected that must be triggered again if it is lost
   void expose(Shot);
   void trigger(uint16_t frames);
   void enter(TriggerState);

@@ -30,7 +30,8 @@ TEST_F(Machine, TriggersOfEachAction) {
   const struct {
     uint32_t flags;
     TriggerState action;
-    // Calls to the camera while three frames come, one frame is lost between them, and the action is stopped.
+    // The arguments of all calls of Trigger(). Four frames are sent, the second of them is lost, and then the action is
+    // stopped.
     Counts triggers;
     TriggerState after_frames;
   } cases[] = {{ZENTRIX_FLAG_TRIGGER, Single, {1}, Idle},
