@@ -80,7 +80,8 @@ QString window_text(const Context& c) {
   return place < 10 ? QString("&%1 %2").arg(place).arg(title) : title;
 }
 
-// Places each window a title bar below the window behind it. Qt's own cascade would shrink them to the size of a stamp.
+// Places the windows in a diagonal row: each is lower than the window behind it, and further right, by the height of a
+// title bar. Qt's own cascade would shrink the windows to the size of a stamp.
 void cascade() {
   const QSize area = frame().area()->viewport()->size(), size = area * 0.75;
   const int step = frame().style()->pixelMetric(QStyle::PM_TitleBarHeight);
@@ -136,8 +137,7 @@ constexpr Command kCommands[] = {
     {.id = Cmd::Preferences, .text = "ids_menu_preferences", .icon = "settings",
      .run = [](const Context&) { run_preferences(&frame(), frame().modules()); }},
     {.id = Cmd::CameraPaneSettings, .text = "ids_settings",
-     .run =  // the camera pane's menu has this entry
-     [](const Context&) { run_preferences(&frame(), frame().modules(), "ids_preferences_sidebar"); }},
+     .run = [](const Context&) { run_preferences(&frame(), frame().modules(), "ids_preferences_sidebar"); }},
     {.id = Cmd::Cascade, .text = "ids_menu_cascade", .state = any_window,
      .run = [](const Context&) { cascade(); }},
     {.id = Cmd::TileHorizontally, .text = "ids_menu_tile_horizontally", .state = any_window,

@@ -1,4 +1,4 @@
-// The preferences sheet: pages of all folders, in the order of the running mode.
+// The preferences sheet. It has the pages of all modules, in the order that the running mode asks for.
 #pragma once
 #include <QString>
 #include <span>
@@ -11,7 +11,8 @@ class QWidget;
 inline constexpr Setting<bool> kOpencl{"Settings", "Opencl"};
 inline constexpr Setting<QString> kOpenclDevice{"Settings", "OpenclDev"};  // takes effect at the next start
 
-// Shows the sheet. `first` is the title key of the page that is open at first, or null for the top page.
+// Shows the sheet. `first` is the title key of the page that is shown at first; null shows the page at the top of the
+// list.
 void run_preferences(QWidget* parent, std::span<const Module* const> modules, const char* first = nullptr);
 std::span<const PageRow> misc_pages();
 QString about_text();

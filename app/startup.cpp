@@ -37,7 +37,8 @@ void choose_opencl() {
   const QByteArray runtime = qgetenv(kRuntime);
   if (!wanted) qputenv(kRuntime, "disabled");
   g_opencl_enabled = cv::ocl::haveOpenCL();
-  runtime.isEmpty() ? qunsetenv(kRuntime) : qputenv(kRuntime, runtime);  // the preferences can then list the devices
+  // Restores the variable, so that the preferences can list the devices.
+  runtime.isEmpty() ? qunsetenv(kRuntime) : qputenv(kRuntime, runtime);
   if (g_opencl_enabled) cv::ocl::useOpenCL();  // this loads the drivers now, not later on the thread of some job
 }
 
@@ -74,7 +75,7 @@ void start_application(const std::string& config_file, bool astronomy) {
   setlocale(LC_NUMERIC, "C");
   QLocale::setDefault(QLocale::c());
   QApplication::setStyle(new ui::Style);
-  QApplication::setQuitOnLastWindowClosed(false);  // in full screen the main frame is hidden
+  QApplication::setQuitOnLastWindowClosed(false);  // in full screen the main frame is hidden, but the program goes on
   QApplication::setWindowIcon(app_icon());
 
   QString config_error;

@@ -133,7 +133,8 @@ class User : public QObject {
     fprintf(stderr, "  %s\n", qPrintable(shown.windowTitle()));
     ++painted;
     auto* sheet = qobject_cast<ui::PageSheet*>(&shown);
-    if (!sheet || sheet->findChild<QPushButton*>("next")) return;  // buttons lead through the pages of a wizard
+    // A sheet with a button "next" is a wizard: its buttons lead from page to page.
+    if (!sheet || sheet->findChild<QPushButton*>("next")) return;
     const int first = sheet->current();
     for (int page = 0; page < sheet->count(); ++page) {
       if (sheet->show_page(page)) sheet->grab();
@@ -166,7 +167,7 @@ class User : public QObject {
       return true;
     }
     const auto* progress = shown.findChild<QProgressBar*>("progress", Qt::FindDirectChildrenOnly);
-    return progress && progress->isVisible();  // a job ends by itself
+    return progress && progress->isVisible();  // true for a job's progress dialog, which closes by itself
   }
 
   const QString picture_;
@@ -284,7 +285,8 @@ void set_up(CMainFrame& frame, User& user, Scene scene) {
   if (scene >= Scene::Camera) return set_up_live(frame, user, scene);
   if (scene == Scene::Series) {
     frame.open_path(write_series());
-    return run(frame, user, Cmd::NextFrame, true);  // from the middle of the series, the film can go both ways
+    // Shows the second of three frames, so PreviousFrame and NextFrame are both enabled.
+    return run(frame, user, Cmd::NextFrame, true);
   }
   for (int i = 0; i < 2; ++i) {  // some commands combine two images
     const QString path = QDir::home().filePath(QString("copy%1.png").arg(i));
@@ -305,7 +307,8 @@ void set_up(CMainFrame& frame, User& user, Scene scene) {
   }
   if (!g_astro_mode)
     for (const Cmd id : {Cmd::NewLayer, Cmd::ScaleBar}) run(frame, user, id, true);
-  // After drawing there is nothing to redo. These commands change the image, and take back the last change.
+  // Drawing leaves nothing to redo. So these commands change the image twice and take back the second change, which
+  // enables both Undo and Redo.
   for (const Cmd id : {Cmd::GrayScale, Cmd::Invert, Cmd::Undo}) run(frame, user, id, true);
   if (!g_astro_mode)
     for (const Cmd id : {Cmd::ObjectSelect, Cmd::SelectAll}) run(frame, user, id, true);

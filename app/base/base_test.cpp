@@ -70,7 +70,8 @@ TEST(Setting, ANumberOutsideGivesABound) {
     EXPECT_EQ(as_unsigned.read(), high) << stored;
     EXPECT_EQ(choice.read(), Choice{mode}) << stored;
   }
-  EXPECT_EQ(settings_section("Test").dword("Number"), 0xFFFFFFFFu);  // the value is there at the next start, too
+  // The value is not only kept in memory, but also stored.
+  EXPECT_EQ(settings_section("Test").dword("Number"), 0xFFFFFFFFu);
 }
 
 TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
@@ -109,7 +110,7 @@ TEST(Magnifications, EachCameraHasItsOwn) {
   all.choose(1);
   EXPECT_EQ(in_use("Mono"), "none");
   all.choose(0);
-  EXPECT_EQ(in_use(""), "none");  // a film starts without a magnification
+  EXPECT_EQ(in_use(""), "none");  // the empty name stands for a film, which starts without a magnification
   all.choose(0);
   EXPECT_EQ(in_use("Colour"), "20X");
   all.choose(-1);
@@ -180,8 +181,8 @@ TEST(Rulers, StepsEndForEveryNumber) {
   for (const auto& [num, den, expected] : pixels) EXPECT_EQ(ruler_pixel_step(num, den), expected);
 }
 
-// The first file can't be read, since it is larger than the limit. That doesn't make it a damaged file: the disk may
-// fail, a right may be missing, or the file may not be the program's own.
+// A file that can't be read isn't necessarily damaged: the disk may fail, or a right may be missing. Here the file
+// can't be read at first because it is larger than the limit.
 TEST(UserFile, OnlyADamagedOneIsSetAside) {
   const QTemporaryDir data;
   const QByteArray former = qgetenv("XDG_DATA_HOME");

@@ -12,8 +12,8 @@
 
 class QWidget;
 
-// Returns the base folder in this setting (kAutoFolder, kAstroFolder, kQuickSaveFolder or kRecordFolder). If the
-// setting is empty, that is the application's folder under Documents. Creates the folder if it doesn't exist.
+// Returns the base folder that this setting names (kAutoFolder, kAstroFolder, kQuickSaveFolder or kRecordFolder), or
+// the application's folder under Documents if the setting is empty. Creates the folder if it doesn't exist.
 QString get_capture_folder(const Setting<QString>&);
 // Returns the folder of the next recording, with its sub-folders; creates that folder, too.
 QString get_record_folder();
@@ -21,11 +21,11 @@ SubFolder capture_subfolder();  // returns the user's choice of sub-folders for 
 
 QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime(),
                                const QString& target = present_aim().target);
-// These functions return the texts for lists in dialogs, and the choices behind them.
+// Returns the text that dialogs show for this choice of sub-folders.
 QString subfolder_scheme_text(SubFolder);
 NameFormat capture_name_format();  // returns the user's choice of the format for names of images
 QStringList name_format_texts();   // returns the texts in the order of NameFormat
-// Returns the time as names have it, or an empty text for NameFormat::Number.
+// Returns the time in this format, as it stands in file names, or an empty text for NameFormat::Number.
 QString capture_time_text(NameFormat, const QDateTime&);
 
 QString cut_at_first_blank(const QString&);

@@ -213,7 +213,7 @@ enum class Dock {
   Histogram = 30
 };
 
-// Panes of the status bar. A text is ignored if the active kind of window doesn't have its pane.
+// Panes of the status bar. A text for a pane that the active kind of window doesn't have is ignored.
 enum class StatusPane {
   Source,
   Cursor,  // the cursor's position in the picture

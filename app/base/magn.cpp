@@ -20,8 +20,8 @@ Setting<QString> last_of(const std::string& camera) {
   return {"CameraMagnifications", camera};
 }
 
-// Returns the text that this setting stores: the value and the name, since another magnification may get the same name
-// later.
+// Returns the text that last_of() stores for this magnification: the value and the name, since another magnification
+// may get the same name later.
 QString in_words(const MagnEntry& entry) {
   return QString::number(entry.pixelsPerMetre, 'g', 17) + ' ' + entry.name;
 }
@@ -85,7 +85,7 @@ bool magn_read(std::span<const uint8_t> file, std::vector<MagnEntry>& table, int
   if (!std::ranges::equal(digest, file.last(16))) return false;
   platform::ByteReader in(file);
   std::vector<MagnEntry> found;
-  std::vector<int> places;  // the number that each found entry has in the file
+  std::vector<int> places;  // for each entry in `found`, its index in the file
   for (int i = 0; i < kMagnLimit; ++i) {
     MagnEntry entry;
     entry.name = read_text(in, kNameUnits);

@@ -24,7 +24,8 @@ class Magnifications : public QObject {
   int index() const { return index_; }  // the index of the magnification for the objective in use, or -1
   const MagnEntry* current() const { return index_ < 0 ? nullptr : &table_[static_cast<size_t>(index_)]; }
 
-  // Only these functions change the table and the index. They do nothing if the table has no such index.
+  // Only these functions change the table and the index. They do nothing if the index is neither -1 nor that of an
+  // entry.
   void put(std::vector<MagnEntry>, int index);
   void choose(int index) { put(table_, index); }
 
@@ -42,7 +43,7 @@ class Magnifications : public QObject {
   std::string camera_;
 };
 Magnifications& magnifications();
-bool has_magnification(const QString& name);  // ignores case, since two names must differ in more than case
+bool has_magnification(const QString& name);  // ignores case: the table can't have both "10x" and "10X"
 // If `in_use` is set, the magnification was measured on the live picture. So it belongs to the objective in use, and is
 // chosen.
 void add_magnification(const MagnEntry&, bool in_use);

@@ -1,4 +1,5 @@
-// The modes of the program. Each row of a table uses them to say whether it is for one mode or for both.
+// The modes of the program. The rows of many tables, such as those of menus and file types, tell whether they are for
+// one mode or for both.
 #pragma once
 #include "app/base/app_state.h"
 #include "morvessa/morvessa.h"

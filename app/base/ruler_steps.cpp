@@ -34,7 +34,7 @@ int ruler_pixel_step(int num, int den) {
   } kSteps[] = {{1, 500}, {5, 100}, {25, 50}, {40, 20}, {100, 10}, {200, 5}, {400, 2}};
   const auto* const row = std::ranges::find_if(kSteps, [v](const auto& r) { return v <= r.most; });
   int64_t step = row == std::end(kSteps) ? 1 : row->step;
-  // Every tenth tick has a number, of up to six digits.
+  // Every tenth tick has a number of up to six digits, so ten steps must be at least kNumberRoom pixels wide.
   for (const int wider : {100, 200, 500, 1000, 2000, 5000, 10000, 20000}) {
     if (10 * step * num < int64_t{kNumberRoom} * den) step = std::max<int64_t>(step, wider);
   }

@@ -27,7 +27,7 @@ struct Setting<SubFolder> {
 inline constexpr Setting<bool> kCelsius{"Settings", "Centigrade", true};
 // Whether the first camera opens when the program starts. The default is in CScopeApp, since the configuration sets it.
 inline constexpr Setting<bool> kOpenCamera{"Settings", "OpenCamera"};
-// The folder that any file dialog used last.
+// The folder that the user chose last, in any file dialog.
 inline constexpr Setting<QString> kFolderUsedLast{"Settings", "LastFolder"};
 
 // The colour of the marks that aim a telescope.

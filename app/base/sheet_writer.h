@@ -12,7 +12,7 @@ class QWidget;
 
 struct SheetCell {
   QString text;
-  std::optional<double> number{};  // the cell contains all digits, and shows as many decimals as the text has
+  std::optional<double> number{};  // the value with all its digits; the cell shows as many decimals as `text` has
   bool operator==(const SheetCell&) const = default;
 };
 
@@ -20,8 +20,8 @@ struct Sheet {
   QStringList titles;
   std::vector<std::vector<SheetCell>> rows;
   // Functions that make the pictures. Each function is called on the main thread when its picture is needed, so that
-  // only one picture is in memory at a time; windows may have been closed by then. A null picture is left out. A pixel
-  // is 2/3 of a point wide.
+  // only one picture is in memory at a time. A function may return a null picture, for example if the window with the
+  // image has been closed meanwhile; that picture is left out. A pixel is 2/3 of a point wide.
   std::vector<std::function<PackedDib()>> pictures;
 };
 

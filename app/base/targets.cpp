@@ -14,8 +14,8 @@ namespace {
 constexpr char kMagic[] = "TGT1";
 constexpr Setting<QString> kTarget{"Settings", "Target"}, kImageType{"Settings", "ImageType", "Light Frame"};
 
-// Returns the milliseconds since the machine started, including the time when it slept. Unlike the time of day, nobody
-// can set this clock.
+// Returns the milliseconds since the machine started, including the time when it slept. Nobody can set this clock,
+// unlike the time of day.
 int64_t uptime() {
   timespec time{};
   clock_gettime(CLOCK_BOOTTIME, &time);

@@ -9,8 +9,10 @@
 #include "ui/ask.h"
 
 namespace {
-std::map<std::string, std::string> unread;  // for each path, why the file couldn't be read
-}
+// The files that must not be replaced, since they couldn't be read or set aside. The key is the file's path, and the
+// value says why that failed.
+std::map<std::string, std::string> unread;
+}  // namespace
 
 std::string user_file_path(std::string_view name) {
   std::filesystem::path path = platform::get_user_data_path(name);

@@ -53,7 +53,7 @@ TEST_F(Adjust, cancel_leaves_no_trace) {
     EXPECT_TRUE(shows(changed([](PackedDib& image) { return dib_brightness(image, 20); })));
     set(dialog, "brightness", 40);
     EXPECT_TRUE(shows(changed([](PackedDib& image) { return dib_brightness(image, 40); })));
-    set(dialog, "contrast", -30);  // the preview of this value is still running
+    set(dialog, "contrast", -30);  // the dialog is cancelled while the preview of this value is still running
     dialog.reject();
   });
   EXPECT_EQ(bytes_of(view.image()), bytes_of(original));
@@ -193,7 +193,7 @@ TEST_F(Adjust, clipping_keeps_fractions) {
   QTest::keyClicks(box, "0.0007");
   dialog.accept();
   EXPECT_EQ(dialog.result(), QDialog::Accepted);
-  // The stored value is rounded, and not cut to 6.
+  // The setting counts ten-thousandths.
   EXPECT_EQ(settings_section("Brenlow/Adjust").dword("low_level"), 7u);
   EXPECT_EQ(settings_section("Brenlow/Adjust").dword("high_contrast"), 50u);
 }
@@ -201,7 +201,7 @@ TEST_F(Adjust, clipping_keeps_fractions) {
 TEST_F(Adjust, invert_and_gray_scale) {
   CScopeView& view = open(picture_of("123/456"));
   for (const auto& [command, result, name] :
-       // Each pixel becomes 255 - 20 x digit.
+       // The digit d stands for the level 20 * d, which Invert turns into 255 - 20 * d.
        {std::tuple{Cmd::Invert, ";:9/876", "Invert"}, {Cmd::GrayScale, "123/456", "Gray Scale"}}) {
     run(view, command);
     EXPECT_EQ(digits_of(view.image()), result);
@@ -215,7 +215,7 @@ TEST_F(Adjust, invert_and_gray_scale) {
 }
 
 TEST_F(Adjust, auto_level_and_contrast_cut_what_the_user_has_set) {
-  Setting<int>{"Brenlow/Adjust", "low_level"}.write(5000);  // read as 999, the limit, which is nearly a tenth
+  Setting<int>{"Brenlow/Adjust", "low_level"}.write(5000);  // the limit of 999 counts instead, which is nearly a tenth
   Setting<int>{"Brenlow/Adjust", "high_contrast"}.write(900);
   const std::string dark = "0", most(10, '5'), bright = "9";
   CScopeView& view = open(picture_of(dark + most + most + bright));

@@ -117,7 +117,7 @@ TEST(CurveControl, points_come_and_go_and_each_mode_keeps_its_curves) {
 
   curves.set_mode(CCurve3Ctrl::Mode::Points);
   EXPECT_EQ(green(), bent);
-  drag(&curves, {130, 75}, {247, 75});  // drags the point as far as its neighbour
+  drag(&curves, {130, 75}, {247, 75});  // removes the point by dragging it to its neighbour
   EXPECT_EQ(green(), kIdentity);
   drag(&curves, {102, 100}, {100, 100});
   QTest::mouseClick(&curves, Qt::RightButton, {}, {102, 100});
@@ -175,7 +175,7 @@ TEST_F(GraphDialogs, ok_leaves_one_call_of_the_engine_and_cancel_nothing) {
        "Range: 20 100"},
       {Cmd::Range, [](ui::Dialog& d) { type(d, "low", "100"), type(d, "high", "100"), click(d, "invert"); },
        range(100, 101), "Range: 100 101"},
-      // The user drags a marker past the other one, then the band against the end.
+      // The user drags a marker past the other one, and then drags the band as far as the end.
       {Cmd::Range, [&](ui::Dialog& d) { marker(d, 255, 60), marker(d, 0, 160), marker(d, 100, 250); }, range(155, 255),
        "Range: 155 255"},
       {Cmd::Range, [](ui::Dialog& d) { click(d, "best_fit"); },

@@ -16,7 +16,8 @@ CPseudoColorDlg::CPseudoColorDlg(QWidget* parent, ImageEdit& edit) : PreviewDial
   page->addWidget(add_buttons());
   localise("IDD_PSEUDOCOLOR");
 
-  // The grey of each table entry, since commands on tones may have changed the entries' order.
+  // An entry's colour depends on its grey and not on its index, since commands on tones may have changed the order of
+  // the greys.
   std::vector<uint8_t> greys;
   const DibView image = edit.before().view();
   for (int i = 0; i < image.colours; ++i) greys.push_back(image.table[4 * i]);

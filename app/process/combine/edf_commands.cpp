@@ -77,10 +77,11 @@ void fuse_browser_files(const Context&) {
   if (!command) return;
   QStringList names;
   for (const std::string& path : paths) names << QString::fromStdString(path);
-  ImageList files(paths.size());  // this list has only the files' sizes and scales, and doesn't keep the images
+  ImageList files(paths.size());  // this list has only the files' scales, and doesn't keep the images
   platform::Mutex lock;
   EdfFiles source(paths, Morvessa_Shape, [&](const std::string& path) {
-    ImageListEntry file = read_job_file(path);  // the engine itself checks the available memory
+    // load_job_file isn't needed here, since the engine itself checks the available memory.
+    ImageListEntry file = read_job_file(path);
     PackedDib image = std::exchange(file.image, {});
     const platform::Lock hold(lock);
     for (size_t i = 0; i < paths.size(); ++i)

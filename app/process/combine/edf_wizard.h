@@ -5,7 +5,7 @@
 #include "app/process/combine/image_sources.h"
 #include "imaging/edf/edf.h"
 
-// The source of the images. For the last two the wizard's first page asks for them.
+// The source of the images. With OpenWindows and Live, the wizard's first page asks for them.
 enum class EdfOrigin { Given, OpenWindows, Live };
 
 // Shows the wizard. Returns nothing unless the user ends it with Finish. `images` gets the images that the first page

@@ -48,7 +48,7 @@ std::optional<ImageListEntry> snap_live_frame(LiveArea area) {
   LiveRun* const live = current_live_run();
   ImageFile frame = live->source().grab(kFormatBare, false, area == LiveArea::Selection);
   if (!frame.image) return {};
-  // The header of an image has only room for whole pixels per metre, up to INT32_MAX.
+  // An image's header holds the scale in whole pixels per metre, up to INT32_MAX. A larger scale is dropped.
   frame.calibration = std::trunc(frame.calibration);
   if (frame.calibration > INT32_MAX) frame.calibration = 0;
   const ImageFacts facts = facts_of(frame);

@@ -18,9 +18,9 @@ struct ImageListEntry {
 };
 using ImageList = std::vector<ImageListEntry>;
 
-// These functions leave out raw frames, and images that have neither 24 nor 8 bits.
+// open_images and gallery_images leave out raw frames, and images that have neither 24 nor 8 bits.
 ImageList open_images();     // returns the images in opening order
-ImageList gallery_images();  // returns the selected images, or all
+ImageList gallery_images();  // returns the selected images, or all images if none is selected
 std::vector<std::string> browser_paths();
 
 // Returns only those images of a source that have 24 bits.
@@ -32,8 +32,8 @@ ImageList of_24_bits() {
 }
 
 enum class LiveArea { Whole, Selection };
-// Returns the present frame of the live or playback window, or nothing if the window is gone, busy or lost, or has no
-// picture.
+// Returns the present frame of the live or playback window. Returns nothing if live_frames_come() is false, or if no
+// frame can be taken.
 std::optional<ImageListEntry> snap_live_frame(LiveArea);
 
 bool live_frames_come();  // returns whether there are frames to snap

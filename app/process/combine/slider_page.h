@@ -20,7 +20,7 @@ class SliderPage : public ui::SheetPage {
     const char* texts;  // the key of the page's texts
     const char* section;
     std::vector<Row> rows;
-    std::string suffix = {};            // appended to the keys of all rows
+    std::string suffix = {};            // appended to the key of each row's setting
     const char* description = nullptr;  // the key of a text below the sliders
     int next = -1;                      // the page that Next shows, or -1 for the following page
   };

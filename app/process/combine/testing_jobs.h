@@ -81,7 +81,8 @@ class JobTest : public testing::Test {
   CScopeView* run(Cmd id, Where where, std::deque<Step> steps = {}, const Step& in_progress = nullptr) {
     EXPECT_TRUE(enabled(id, where));
     answers.asked.clear();
-    // The pointers are guarded, since the new window may get the address of a window that was closed meanwhile.
+    // These pointers become null when their window is closed. A plain pointer would stay, and might equal that of the
+    // new window.
     const std::vector<CScopeView*> open = image_views();
     const std::vector<QPointer<CScopeView>> before(open.begin(), open.end());
     QTimer user;

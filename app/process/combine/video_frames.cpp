@@ -25,7 +25,7 @@ VideoFrames::VideoFrames(const QString& path, const std::atomic<bool>& cancel) :
 
 VideoFrames::~VideoFrames() {
   if (!stream_) return;
-  end(Stream::Ended);  // Stop waits for the callback, which may itself be waiting for room
+  end(Stream::Ended);  // wakes the callback if it waits for room, since Quorlan_Stop waits for the callback
   quorlan().Quorlan_Stop(stream_);
   quorlan().Quorlan_Close(stream_);
 }

@@ -282,8 +282,8 @@ TEST_F(Stacking, IsCalmerThanItsFramesUpToItsEdges) {
   }
 }
 
-// The air bends a planet and the sun's spots from frame to frame, as if they turned and leaned. Moons and the sun's
-// edge must only move with them, unless the whole picture turns.
+// From frame to frame the air distorts a planet or the sun's spots, as if they were turned and slanted. Moons and the
+// sun's edge must only be shifted, and not turned, unless the whole picture turns.
 TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
   struct Case {
     bool turns;

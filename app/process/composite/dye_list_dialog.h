@@ -1,4 +1,5 @@
-// Edits the user's list of dyes. Every change is written to the file at once.
+// Edits the user's list of dyes. The file is written each time the user saves, adds or deletes a dye, or restores the
+// factory's list.
 #pragma once
 #include "app/process/composite/dye_file.h"
 #include "ui/ask.h"

@@ -35,7 +35,7 @@ CCountColorCubeDlg::CCountColorCubeDlg(CScopeView& view, const Count& count, boo
     button->setCheckable(true);
     button->setAutoExclusive(true);
     top->addWidget(button);
-    // If a tool was chosen in the image window meanwhile, this ends the tool, which would take the clicks.
+    // Ends a tool that was chosen in the image window meanwhile, since that tool would take the clicks.
     connect(button, &QToolButton::clicked, this, [this] { view_.set_mode(nullptr); });
     return button;
   };

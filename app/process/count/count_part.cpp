@@ -181,8 +181,8 @@ void CountPart::show_count(PackedDib drawn) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  // With an empty name, this image also replaces the one in the first undo entry. When the user has removed all cuts,
-  // the view shows that entry's image without calling this class.
+  // An empty name adds no undo entry. Instead the image goes into the last entry that isn't a cut. The view shows that
+  // entry's image when the user has removed all cuts.
   view_.ReplaceImage(std::move(image), {});
 }
 
@@ -292,7 +292,7 @@ bool CountPart::finish() {
 }
 
 // Draws the line of a cut over the image, and not into it: so the line is visible at every zoom, and leaves no trace if
-// the user drops it.
+// the user cancels the cut.
 void CountPart::paint(QPainter& painter, const ViewMap& map) {
   if (cut_points_.empty() || map.use != ViewMap::Use::Screen) return;
   QPolygonF line;

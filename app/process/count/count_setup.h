@@ -7,7 +7,7 @@
 enum class CountLabelMode { Inverted, Coloured, None };
 enum class CountLabelType { Number, Area, Perimeter };
 
-// Default colours: red for objects, green for marks.
+// Default colours: red for objects, green for the pixels that a dialog highlights.
 constexpr ColorRef kCountObjectColour = 0x0000FF, kCountMarkColour = 0x00FF00;
 
 // Returns the setting for a colour, which is stored as a number.
@@ -35,7 +35,8 @@ struct CountSetup {
   CountFit shape_fit = CountFit::Contour;
   CountDisplayOptions display;
 
-  CountOptions options() const;  // returns the engine's options, without the ranges and the mark colour of the dialogs
+  // Returns the engine's options, but not those that the counting dialogs add: the ranges and the mark colour.
+  CountOptions options() const;
 };
 
 // These functions read and write the settings, which keep everything but the minimum and maximum of the limits.

@@ -183,7 +183,7 @@ TEST_F(Counting, LimitsAndValuesAreInTheCurrentUnit) {
     control<QLineEdit>(dialog, "area_min")->setText("2 mm");
     dialog.accept();
     EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_inputv")));
-    // The minimum is larger than the maximum, so the dialog exchanges them.
+    // The minimum is larger than the maximum, so the count exchanges them.
     control<QLineEdit>(dialog, "area_min")->setText(" 2 ");
     control<QLineEdit>(dialog, "area_max")->setText("0.5");
   });
@@ -254,7 +254,8 @@ TEST_F(Counting, SelectedRowsAreLabelled) {
   EXPECT_NE(pixels(view).copy(kLarge), plain.copy(kLarge));
   EXPECT_TRUE(view.image_modified());
   EXPECT_EQ(pixels(view).copy(kSmall), plain.copy(kSmall));
-  EXPECT_EQ(pixels(view).pixel(61, 21), plain.pixel(61, 21));  // the outline keeps the style of the second count
+  // The object is still drawn as an outline, as chosen for the second count.
+  EXPECT_EQ(pixels(view).pixel(61, 21), plain.pixel(61, 21));
   list(view).set_current_row(2);  // the row of averages stands for no object, so nothing is labelled
   EXPECT_EQ(pixels(view), plain);
 }
@@ -293,7 +294,7 @@ TEST_F(Counting, ABoundThatIsStillBeingTypedGoesWithItsDialog) {
   edit->selectAll();
   QTest::keyClicks(edit, "50");
   dialog->reject();
-  edit->interpretText();  // a box that loses the keyboard reads its text in this way
+  edit->interpretText();  // a box that loses the keyboard focus reads its text in this way
   EXPECT_FALSE(highlighted(from, kLarge));
 }
 
@@ -326,7 +327,8 @@ TEST_F(Counting, RangesAreHighlightedOnTheScreenAlone) {
   CScopeView& view = *shell.active_view();
   EXPECT_THAT(column(view, 2), ElementsAre("1681.00"));
 
-  // Cancel must also restore the engine's state. Splitting measures all objects again, which shows whether it did.
+  // Cancel must also restore the engine's state. Splitting measures all objects again, so it would find other objects
+  // if the state weren't restored.
   run(view, Cmd::CountRgbHistogram);
   dialog = shown<CountToolDlg>(view);
   EXPECT_FALSE(dialog->ok_button()->isEnabled());

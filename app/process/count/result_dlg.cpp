@@ -54,8 +54,8 @@ void CCountResultDlg::SetResults(std::vector<CountResult> results, CountFit fit)
   QHeaderView* const header = list_->header();
   if (header->sortIndicatorSection() > 0) header->setSortIndicator(0, header->sortIndicatorOrder());
   if (columns != table_->columnCount()) {
-    // Columns with two numbers need more room than the column with the objects' numbers. The last column takes the
-    // rest.
+    // The column of centres, with two numbers in each cell, gets more room than the others, and the column of the
+    // objects' numbers gets less. The last column takes the rest.
     const int share = (width() - 50) / table_->columnCount();
     for (int i = 0; i < table_->columnCount(); ++i)
       list_->setColumnWidth(i, i == 0 ? share * 2 / 3 : i == 1 ? share * 4 / 3 : share);

@@ -15,7 +15,7 @@ class CCountResultDlg final : public ui::Dialog {
  public:
   explicit CCountResultDlg(CScopeView&);
 
-  // Shows the objects of the view's present picture, and ends the selection.
+  // Shows the objects of the view's present picture, and clears the selection.
   void SetResults(std::vector<CountResult>, CountFit);
   void FillList();  // renews all texts, after a change of the unit, the decimals or the calibration
   std::vector<int> selected_objects() const;  // returns the numbers of the selected objects

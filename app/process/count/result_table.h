@@ -12,7 +12,7 @@ class CountResultTable final : public QAbstractTableModel {
  public:
   using QAbstractTableModel::QAbstractTableModel;
 
-  // The results must be sorted by number; the list keeps its sort direction.
+  // The results must be sorted by number. The rows are then shown by number, in the same direction as before.
   void set_results(std::vector<CountResult>, CountFit);
   void set_scale(double unit_per_pixel);  // call this also when the number of decimals has changed
   int object_at(int row) const;           // returns the object's number, or 0 for the row of averages

@@ -17,6 +17,6 @@ struct ChoiceDlg {
 extern const ChoiceDlg CClrQuantDlg;  // chooses a new depth: 24, 8, 4 or 1 bits
 extern const ChoiceDlg CColorDlg;     // chooses a DibChannel: red, green or blue
 
-// Returns the chosen value, or nothing if the user has cancelled. `present` is checked at first, if it is among the
-// values.
+// Returns the chosen value, or nothing if the user has cancelled. At first the button for `present` is selected, if
+// there is one.
 std::optional<int> ask_choice(QWidget* parent, const ChoiceDlg&, int present);

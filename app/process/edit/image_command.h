@@ -1,4 +1,4 @@
-// Helpers for the image commands of all folders.
+// Helpers for the commands that change an image.
 #pragma once
 #include <QString>
 

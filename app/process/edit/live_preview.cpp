@@ -38,7 +38,7 @@ void run_in_turn(const std::function<void()>& work) {
 
 struct LivePreview::Run {
   std::atomic<bool> stop{false};
-  PackedDib image;  // only the thread may use these members until its message has come
+  PackedDib image;  // until the run's message arrives, only its own thread may use `image` and `result`
   Result result = Result::Done;
 };
 

@@ -1,6 +1,6 @@
 // Shows in the image window what a dialog's values do to the picture, while the dialog goes on taking input. The work
 // is done on another thread, one run at a time. A newer request replaces a request that still waits, and stops the
-// present run, as far as that works with OpenCV (run_opencv). The user is told if a run fails.
+// present run as soon as run_opencv can stop it. The user is told if a run fails.
 //
 //   ImageEdit edit(view);                                     // belongs to the command, and outlives the dialog
 //   preview_.show([=](PackedDib& image) { return dib_gamma(image, gamma); });

@@ -1,4 +1,4 @@
-// Gives an image that a command has made of several images the scale that they all have.
+// Finds the scale of an image that a command has made of several others: the scale that all of these share.
 #pragma once
 #include <span>
 

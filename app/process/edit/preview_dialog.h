@@ -30,7 +30,7 @@ class PreviewDialog : public ui::Dialog {
   std::vector<QPointer<QWidget>> disabled_;
 };
 
-// Runs the whole command of a dialog with a preview: OK records the picture, and Cancel restores the former one.
+// Runs a command that consists of a dialog with a preview: OK records the picture, and Cancel restores the former one.
 template <class D, class... Args>
 void run_with_preview(CScopeView& view, const Args&... args) {
   ImageEdit edit(view);

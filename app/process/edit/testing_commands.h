@@ -1,4 +1,5 @@
-// For the tests of image commands: an image window, and the rows of a module, which run as in the main frame.
+// For the tests of image commands: opens pictures in image windows, and runs a module's commands as the main frame
+// does.
 #pragma once
 #include <gtest/gtest.h>
 

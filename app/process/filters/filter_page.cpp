@@ -68,7 +68,7 @@ void FilterPage::set_value(const Setting<int>& setting, int number) {
 
 QVBoxLayout* FilterPage::add_group(const char* name) {
   auto* const box = add<QGroupBox>(name);
-  // All pages have the same width.
+  // The first group of each page gets the same minimum width, so that all pages are equally wide.
   if (columns_->count() == 0) box->setMinimumWidth(22 * fontMetrics().averageCharWidth());
   columns_->addWidget(box);
   return new QVBoxLayout(box);

@@ -23,8 +23,8 @@ bool may_convert(QWidget* parent, const PackedDib& image) {
          ui::ask(parent, lintavo_string("ids_pd_convertbit"), ui::Ask::YesNo) == ui::Answer::Yes;
 }
 
-// The sheet's parent is the main window: an image window that closes would delete the sheet during a run of a filter or
-// of the kernel editor.
+// The sheet's parent is the main window. If it were the image window, closing that window would delete the sheet while
+// a filter or the kernel editor runs.
 class CFilterSheet : public ui::PageSheet {
  public:
   explicit CFilterSheet(CScopeView& view)
@@ -90,7 +90,7 @@ class CFilterSheet : public ui::PageSheet {
 
   QPointer<CScopeView> view_;
   QPushButton* undo_;
-  std::vector<uint64_t> before_;  // for each run that Undo can take back, the number of the step before that run
+  std::vector<uint64_t> before_;  // for each run that Undo can take back, the number of the undo entry before that run
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Edit Kernel makes a kernel of a grid of numbers. OK puts it into the list under its name.
+// The Edit Kernel dialog: the user types the numbers of a kernel into a grid. OK puts the kernel into the list under
+// its name.
 #pragma once
 #include <optional>
 

@@ -121,7 +121,7 @@ bool KernelList::read(std::span<const uint8_t> file) {
         !move_anchor_inside(kernel->anchor_y, kernel->height, -1, kernel->points, &Point32::y) ||
         !dib_kernel_valid(*kernel))
       continue;
-    // Older files have a 0 in place of 1.
+    // Older files store a weight of 1 as 0.
     if (kind_ == KernelKind::Convolution) std::ranges::replace(kernel->weights, 0, 1);
     kernels_.push_back(std::move(*kernel));
   }

@@ -16,7 +16,7 @@ class KernelList {
   // Loads the file. Of a damaged file, keeps the readable kernels, renames the file and tells the user. Without a file,
   // or if nothing can be read, the list gets the built-in kernels.
   void load();
-  // Begins with the built-in kernels and saves them; a former file with other kernels is kept as <name>.old.
+  // Fills the list with the built-in kernels and saves it; a former file with other kernels is kept as <name>.old.
   void start_anew();
   void save() const;  // tells the user about a failure
 

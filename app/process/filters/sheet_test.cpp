@@ -133,7 +133,7 @@ TEST_F(Sheet, OkRunsTheFilterOfThePageInFrontOnce) {
 }
 
 TEST_F(Sheet, FiltersLevelsWhateverHoldsThem) {
-  // A bright bar is inverted, so the bar is dark now and must grow.
+  // The pictures are inverted below. This makes the bright bar dark, so erosion must widen it.
   const auto level = [](int x, int) { return x > 9 && x < 15 ? 200 : 40; };
   PackedDib at8 = testing_dib::make_indexed(40, 30, 8, level), at24 = at8, coloured = at8;
   EXPECT_EQ(dib_set_bit_count(at24, 24), Result::Done);

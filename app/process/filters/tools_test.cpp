@@ -17,7 +17,7 @@ namespace {
 
 using Tools = FiltersTest;
 
-// Returns a picture with little noise, so that denoising changes something.
+// Returns a picture with some noise, so that denoising changes something.
 PackedDib noisy(int bits) {
   const auto level = [](int x, int y) { return 90 + 40 * (x > 20) + (x * x * 7 + y * 13 + x * y) % 9; };
   return bits == 8 ? testing_dib::make_indexed(41, 33, 8, level) : testing_dib::make24(41, 33, [&](int x, int y) {
@@ -90,7 +90,8 @@ TEST_F(Tools, OkLeavesOneRunOnTheOriginalAndCancelNothing) {
         if (c.clicked) click(dialog, c.clicked);
         if (*end == 'c') {  // Cancel doesn't wait for the preview as OK does, so the test waits
           for (const QDeadlineTimer limit(20000); values_of(view.image()) != expected && !limit.hasExpired();) {
-            // This code runs inside a posted event, so Qt would deliver later ones only when it has ended.
+            // This code runs inside a posted event. Without this call, Qt would deliver no other posted events before
+            // the code has ended.
             QApplication::sendPostedEvents();
             QApplication::processEvents(QEventLoop::AllEvents, 10);
           }

@@ -70,7 +70,8 @@ State live_croppable(const Context& c) {
   return c.view && c.view->selection() && can_save(*c.view) ? State::Enabled : State::Disabled;
 }
 
-// Returns the state of the calibration commands. The window of a SER file has rulers, too, which need a calibration.
+// Returns the state of the Resolution command. It also works in the window of a SER file, whose rulers need a
+// calibration.
 State calibratable(const Context& c) {
   return c.view->kind() == Ser && c.view->image() ? State::Enabled : editable(c);
 }
@@ -79,7 +80,7 @@ void OnResolution(const Context& c) {
   const QPointer<CScopeView> view = c.view;
   const double present = view->calibration();
   const auto [x, y] = view->image().resolution();
-  const double dots = x == y ? x : 0;  // if they differ, a single scale can't be true for both
+  const double dots = x == y ? x : 0;  // if x and y differ, a single scale can't be true for both
   ui::Modal<CResDlg> dialog(view, present, view->info(), dots);
   if (dialog.run() != QDialog::Accepted || !view || !dialog->changed()) return;
   const double chosen = dialog->calibration();

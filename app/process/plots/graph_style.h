@@ -7,8 +7,8 @@
 
 class QPainter;
 
-// A channel of a graph: all colours together, as luminosity or composite curve, or a single colour. The order is that
-// of lists and of DibCurves.
+// A channel of a graph. For kChannelAll, histograms show the luminosity, and tone curves the curve that all colours
+// share. The order is that of the lists in dialogs and of DibCurves.
 enum Channel { kChannelAll, kChannelRed, kChannelGreen, kChannelBlue };
 constexpr Channel kChannels[] = {kChannelAll, kChannelRed, kChannelGreen, kChannelBlue};
 

@@ -6,6 +6,7 @@
 
 class CScopeView;
 
-// Returns the colour of each pixel along the selected line, polyline or polygon that lies in the image or the live
-// frame. Each edge ends before its last point, where the next one begins. Returns nothing if there is no such shape.
+// Returns the colours of the pixels along the selected line, polyline or polygon, as far as they lie in the image or
+// the live frame. Each edge ends before its last point, where the next one begins. Returns nothing if there is no such
+// shape.
 std::vector<ColorRef> SampleLineProfile(const CScopeView&);

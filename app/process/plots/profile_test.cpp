@@ -25,7 +25,8 @@ using Span = CGraphImpl::Span;
 
 namespace {
 
-// Returns a picture whose red is the column, and whose green is the row from the top.
+// Returns a picture whose pixels tell their place: the red level is the column, and the green level is the row from the
+// top.
 PackedDib places() {
   return testing_dib::make24(40, 30, [](int x, int y) { return testing_dib::Colour{x, 29 - y, 0}; });
 }
@@ -121,7 +122,7 @@ TEST_F(Graphs, the_profile_follows_the_frames_of_a_live_window) {
   const auto* const graph = ui::control<CGraphImpl>(profile(view), "graph");
   QTest::qWait(100);
   ASSERT_TRUE(graph->HasData());
-  (void)dib_invert(view.edit_image());  // no signal reports this change, and none reports a new frame
+  (void)dib_invert(view.edit_image());  // this change sends no signal, like a new frame of a live window
   view.viewport()->update();
   EXPECT_TRUE(QTest::qWaitFor([&] { return graph->GetPackedSamples()[0] == make_color(254, 253, 255); }, 20000));
 }

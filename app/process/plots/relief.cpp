@@ -33,11 +33,12 @@ struct Cells {
   int side, pixels, count;
 };
 
-// One point of the picture, with its depth in the upper bits and its height in the lowest 8 bits. If several triangles
-// cover a sample, the smallest value is therefore the one in front.
+// One sample of the picture, with its depth in the upper bits and its height in the lowest 8 bits. If several triangles
+// cover the sample, the smallest value therefore belongs to the one in front.
 using Sample = int32_t;
 constexpr Sample kNothing = INT32_MAX;
-constexpr float kDepthUnits = 1 << 17;  // depths are between -16 and 16
+// A depth of 1 is stored as this number. Depths lie between -16 and 16, so a Sample can hold them.
+constexpr float kDepthUnits = 1 << 17;
 
 struct Node {
   float x, y, depth, height;
@@ -54,8 +55,8 @@ int sample_from(float coordinate, int low, int high) {
   return whole + (static_cast<float>(whole) < place);
 }
 
-// The samples of columns `first` to `last` - 1 of the picture. They are stored column by column: heights always point
-// up or down in the picture, so the triangles of a rough relief are tall and thin.
+// The samples of columns `first` to `last` - 1 of the picture. They are stored column by column, since the triangles of
+// a rough relief are tall and thin.
 struct Columns {
   int first, last, rows;
   std::vector<Sample> samples =

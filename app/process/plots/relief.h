@@ -1,4 +1,5 @@
-// Draws an image's luminance as a landscape, on the processor. The time for a picture is the same for all large images.
+// Draws an image's luminance as a landscape, without the graphics card. The time for a picture is the same for all
+// large images.
 #pragma once
 #include <QImage>
 #include <span>
