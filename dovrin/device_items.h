@@ -19,7 +19,7 @@ enum Item {
   kBlue = 71,
   kGamma = 72,
   kDenoise = 73,
-  kLeft = 113,  // the first edge of the rectangle in which white is measured
+  kLeft = 113,  // left edge of the rectangle in which white is measured; the next three are its other edges
   kRight = 114,
   kTop = 115,
   kBottom = 116,
@@ -32,7 +32,7 @@ enum Item {
   kFlipV = 3,
   kTarget = 4,
   kDenoise = 5,
-  kLeft = 6,  // the first edge of the rectangle in which white is measured
+  kLeft = 6,  // left edge of the rectangle in which white is measured
   kWidth = 7,
   kTop = 8,
   kHeight = 10,

@@ -6,7 +6,9 @@ namespace dovrin {
 
 DeviceWatch::DeviceWatch(platform::WindowId window) : known_(dovrin_enum()) {
   settle_.setSingleShot(true);
-  settle_.setInterval(700);  // the files of a camera appear one after the other, and get their access rights last
+  // The list of cameras is read 700 ms after the last change, since a camera's files appear one after the other, and
+  // get their access rights last.
+  settle_.setInterval(700);
   files_.addPath("/dev");
   const QString usb = "/dev/bus/usb";
   for (const QString& bus : QDir(usb).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) files_.addPath(usb + '/' + bus);

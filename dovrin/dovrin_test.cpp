@@ -170,8 +170,8 @@ TEST(Dovrin, AnotherSizeKeepsCallbacksAndCooling) {
   EXPECT_EQ(live.camera.Fan, 3);
 }
 
-// Settings that change between a frame and its capture must not change the frame's facts. Only the magnification does,
-// since it applies to the visible picture.
+// Settings that change between a frame and its capture must not change the frame's facts. The magnification is an
+// exception, since it applies to the visible picture.
 TEST(Dovrin, AFrameTellsHowItWasTaken) {
   Live live({.stills = {{128, 96}}});
   EXPECT_EQ(dovrin_facts(live.h), std::nullopt);
@@ -241,7 +241,7 @@ TEST(Dovrin, PaintsTheNewestFrameAtEveryZoom) {
   const struct {
     int num, den;
     QPoint origin;
-    double ratio = 1;  // how many pixels of the screen a pixel of the window has
+    double ratio = 1;  // width of a window's pixel, in pixels of the screen
     QPoint at{20, 10};
   } views[] = {{1, 1, {5, 3}}, {3, 1, {-40, -30}}, {1, 2, {0, 0}}, {1, 1, {5, 3}, 1.2, {140, 90}}};
   for (const auto& v : views) {

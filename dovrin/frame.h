@@ -46,7 +46,7 @@ class FramePool : public std::enable_shared_from_this<FramePool> {
   // there is no memory.
   FramePtr take(size_t pixels, size_t raw);
   void trim();  // frees all unused frames; called after a recording, which needs more frames than a live picture
-  // Returns whether another frame may wait for the disk. All waiting frames together may take 1 / part of most_bytes.
+  // Returns whether another frame may wait for the disk: all waiting frames together may take most_bytes / part.
   bool may_wait(const Frame& frame, int part);
 
  private:

@@ -84,8 +84,8 @@ void marker_init(const platform::SettingsKey& root) {
   m.key = root.sub("Marker");
   load(*m.key, kGeo, m.geo);
   load(*m.key, kTxt, m.txt);
-  // Astronomy mode has no control for this setting: a marker that was set at the microscope would appear in every
-  // picture of the sky.
+  // Astronomy mode ignores this setting, since it has no control for it. Otherwise a marker that was set at the
+  // microscope would appear in every picture of the sky.
   m.capture_after = !dovrin::setup().astronomy && m.key->dword(kCaptureAfter).value_or(0) != 0;
 }
 void marker_fini() {
@@ -117,8 +117,8 @@ void marker_set_captureafter(bool on) {
 QString marker_date_text(MarkerTxt::Date format, std::chrono::system_clock::time_point moment) {
   const QDateTime local = QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(moment));
   const QString time = local.toString("HH:mm:ss");
-  // Dates look as in the rest of the user's system. The program's own locale differs, since its numbers have a decimal
-  // point.
+  // Short and long dates follow the system's locale. The program's own locale differs from it, since the program writes
+  // all numbers with a decimal point.
   switch (format) {
     case MarkerTxt::kShortDate:
       return QLocale::system().toString(local.date(), QLocale::ShortFormat) + ' ' + time;

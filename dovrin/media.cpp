@@ -79,8 +79,8 @@ constexpr int kRateUnit = 1000;              // frame rates are stored in thousa
 constexpr double kWrong = 0.2;       // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10;  // least number of places per second that finer_places chooses
 constexpr uint64_t kAtOnce = 64 << 20;  // number of bytes that put_in_time copies before it waits for the disk
-// kNobodyReads is how long a stream waits for a viewer who takes no data, in milliseconds: long enough for a pause, but
-// the viewer may also be gone. After a stop it waits for kLastData at most.
+// How many milliseconds a stream waits for a viewer who takes no data: kNobodyReads while it runs, which is enough for
+// a viewer who has paused, and kLastData after a stop.
 constexpr int kNobodyReads = 30'000, kLastData = 200;
 // Size of a network packet in bytes: 7 packets of the stream with 188 bytes each.
 constexpr char kDatagram[] = "1316";
@@ -96,8 +96,8 @@ ROW_FUNCTION void chroma_row(const uint8_t* one, const uint8_t* two, int pairs, 
   for (int x = 0; x < pairs; ++x) {
     const uint8_t *const a = one + 6 * x, *const b = two + 6 * x;
     const int blue = a[0] + a[3] + b[0] + b[3], green = a[1] + a[4] + b[1] + b[4], red = a[2] + a[5] + b[2] + b[5];
-    // The colour value of grey, 128, in the unit of the sums below: the sum of four pixels times 65536. Half a unit is
-    // added to round, less 1 so that pure blue and red stay below 256.
+    // The sums below are 1 << 18 times as large as the results. kMiddle is the value of grey, 128, at this scale. It
+    // includes a half for rounding, less 1 so that pure blue and red stay below 256.
     constexpr int kMiddle = (128 << 18) + (1 << 17) - 1;
     cb[x] = static_cast<uint8_t>((32768 * blue - 21709 * green - 11059 * red + kMiddle) >> 18);
     cr[x] = static_cast<uint8_t>((32768 * red - 27439 * green - 5329 * blue + kMiddle) >> 18);
@@ -157,7 +157,7 @@ bool settle(const std::string& path) {
 struct NoteRow {
   double FilmNote::*value;
   const char *key, *unit;
-  bool of_size;  // whether the value is true only of pictures of this size
+  bool of_size;  // whether the value is true only of pictures of the size that the note names
 };
 constexpr NoteRow kNote[] = {{&FilmNote::coarse, "Binning: ", "", true},
                              {&FilmNote::exposure, "Exposure: ", " s", false},
@@ -455,8 +455,8 @@ bool VideoWriter::close(std::string& error) {
 // wrong times. That happens when the camera becomes faster: the earlier pictures then need empty places between them.
 // Returns the number of places per second, or 0 if the file is right as it is.
 double VideoWriter::State::finer_places(std::vector<int64_t>& places) const {
-  // Even the fastest second needs a place for each of its pictures. Otherwise pictures would be moved to other times,
-  // and these errors would add up.
+  // Even the second with the most pictures needs a place for each of them. Otherwise pictures would be moved to other
+  // times, and these errors would add up.
   double rate = std::max(mean, kLeastPlaces);
   for (size_t i = 0, from = 0; i < shown.size(); ++i) {
     const auto since = [&](size_t earlier) { return shown[i].time - shown[earlier].time; };
@@ -464,8 +464,8 @@ double VideoWriter::State::finer_places(std::vector<int64_t>& places) const {
     if (since(from) >= 1) rate = std::max(rate, static_cast<double>(i - from) / since(from));
   }
   rate = std::min(rate, 1.0 * kRateUnit);
-  // Pictures that waited while the program was busy came all at once. They take the places just before that of the last
-  // one.
+  // Pictures that waited while the program was busy came all at once. The last of them keeps its place, and the others
+  // take the places just before it.
   places.resize(shown.size());
   int64_t next = INT64_MAX;
   size_t wrong = 0;

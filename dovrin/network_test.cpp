@@ -1,4 +1,4 @@
-// Tests the library with the real network library: a simulated camera on loopback, and a file.
+// Tests dovrin together with the real libquorlan.so: files, broadcasts, and a simulated network camera on loopback.
 #include <gmock/gmock.h>
 
 #include <arpa/inet.h>
@@ -110,7 +110,7 @@ TEST(Network, PlaysAFile) {
 }
 
 // If a film was recorded at half the camera's size, an object must have the same length in the film as in the live
-// picture, even if the magnification is only chosen when the film is shown.
+// picture. That must also be so if the user chooses the magnification after opening the film.
 TEST(Network, AFilmHasTheScaleThatItWasRecordedWith) {
   const Library library;
   FakeCamera camera({.sizes = {{320, 240}, {160, 120}}});
@@ -216,7 +216,7 @@ TEST(Network, TheWindowsGoOnWhileAnAddressIsSilent) {
   auto* const raw = reinterpret_cast<sockaddr*>(&address);
   ASSERT_TRUE(bind(silent, raw, size) == 0 && listen(silent, 1) == 0 && getsockname(silent, raw, &size) == 0);
   QTimer tired;
-  tired.callOnTimeout([&] { close(silent); });  // closes the source while the library waits for an answer
+  tired.callOnTimeout([&] { close(silent); });  // closes the server's socket while the library waits for an answer
   tired.setSingleShot(true);
   tired.start(300);
   EXPECT_EQ(dovrin_device(0, {QString("rtsp://127.0.0.1:%1/").arg(ntohs(address.sin_port)), "", kSourceUrl}), 0u);
@@ -238,7 +238,8 @@ TEST(Network, BroadcastsToWhoeverWatches) {
   const DovrinHandle to = dovrin_device(watcher.window_id(), {address, "", kSourceBroadcast});
   ASSERT_EQ(dovrin_start(to), S_OK);
   ASSERT_TRUE(eventually([&] { return dovrin_grabber(to, kFormatRgb).width() == 320; }));
-  const auto colour = dovrin_get_pixel(to, 200, 100);  // blue is x, green is y
+  // In this picture a pixel's blue value is its x, and its green value is its y.
+  const auto colour = dovrin_get_pixel(to, 200, 100);
   ASSERT_TRUE(colour);
   EXPECT_NEAR(blue_of(*colour), 200, 30);
   EXPECT_NEAR(green_of(*colour), 100, 30);

@@ -16,14 +16,16 @@ QColor colour(ColorRef c) {
   return {red_of(c), green_of(c), blue_of(c)};
 }
 
-// Text heights as parts of the visible height: texts and lines grow with the picture, to stay legible.
+// Text heights as fractions of the height of the picture, or of its captured part. Texts grow with the picture, so that
+// they stay legible.
 constexpr double kTextHeights[] = {0.018, 0.024, 0.032, 0.042, 0.056};
 constexpr QFont::Weight kWeights[] = {QFont::Normal, QFont::Bold, QFont::Black};
 double line_width(QSize picture) {  // returns an even width, so that lines are sharp on both sides
   return 2 * std::max(1, picture.height() / 1000);
 }
 
-// Draws a line through the middle with marks at each tick, and longer marks at every fifth and tenth tick.
+// Draws marks on a horizontal line that has its middle at the painter's origin: one mark at each tick, and longer ones
+// at every fifth and tenth tick.
 void graduate(QPainter& painter, double length, double tick, double mark) {
   if (!(tick > 0)) return;
   const int count = static_cast<int>(std::min(length / 2 / tick, 10000.0));

@@ -20,8 +20,8 @@ class Picture {
   void start();
   void stop();
 
-  // Shows a frame, or a stack in its place. May be called from any thread. Of the pictures that come before the window
-  // has painted the last one, only the newest is scaled.
+  // Shows a frame, or a stack in its place. May be called from any thread. The next picture is scaled only after the
+  // window has painted the last one. If several pictures come in the meantime, only the newest of them is scaled.
   void put(FramePtr frame);
   struct Stack {
     PackedDib image;  // has 24 bits a pixel
@@ -35,8 +35,8 @@ class Picture {
   QSize size() const;   // returns the size of the newest picture
   Stack stack() const;  // returns the newest picture if it is a stack; otherwise its image is null
 
-  // Switches the measurement of the picture's sharpness on or off. It is made a few times a second, and `clarity` has
-  // the result.
+  // Switches the measurement of the picture's sharpness on or off. The sharpness is measured a few times a second, and
+  // `clarity` has the result.
   void put_measure(bool on);
   std::atomic<double> clarity = 0;
 
@@ -63,7 +63,7 @@ class Picture {
   void measure_clarity(const DibView& picture);
 
   const platform::WindowId window_;
-  uint64_t measured_ = 0;  // the time of the last measurement in ms, which only thread_ uses
+  uint64_t measured_ = 0;  // time in ms of the last measurement of the sharpness; only thread_ uses it
   std::thread thread_;
 
   mutable platform::Mutex lock_;

@@ -1,4 +1,5 @@
-// A session is one open source: it keeps the source's state, and passes its frames to all users.
+// A session is one open source. It keeps the source's state, and passes the frames on to the window, to recordings and
+// to live stacking.
 #pragma once
 #include <atomic>
 #include <deque>
@@ -56,8 +57,8 @@ class Session : public Sink {
 
   // ---- Sink
   FramePtr take_free(size_t pixels, size_t raw) override;
-  // Triggered frames always have their raw samples, so that the user can still save them in either format: another
-  // exposure may take hours.
+  // Triggered frames always have their raw samples, so that the user can later choose to save them raw. A new exposure
+  // for that could take hours.
   bool wants_raw() const override { return keep_raw || trigger_; }
   void deliver(FramePtr frame, const DibView& deep) override;
   void still_failed() override;
@@ -86,8 +87,8 @@ class Session : public Sink {
   RecordPlan plan(RecordPlan::Kind kind, const QString& target);
   bool start_recorder(Use, RecordPlan plan, QString& error);
 
-  // The data that one run of live stacking and the function that shows its stacks have in common. When the run ends,
-  // `picture` becomes null.
+  // Data that one run of live stacking shares with the function that shows its stacks. When the run ends, `picture`
+  // becomes null.
   struct Stacked {
     explicit Stacked(Picture* shown) : picture(shown) {}
     platform::Mutex lock;

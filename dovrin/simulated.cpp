@@ -1,5 +1,5 @@
-// Simulated video devices, one of each family. Every control except the mains frequency has an effect on the picture,
-// and automatic modes change their values.
+// Simulated video devices: one of each family, and others that belong to none. Every control except the mains frequency
+// has an effect on the picture. Automatic modes change the values of their controls.
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -14,7 +14,7 @@
 namespace dovrin {
 namespace {
 
-// Time of a frame in microseconds, and the longest one with kControlLowLight.
+// Time from frame to frame in microseconds, and the longest exposure time while kControlLowLight is on.
 constexpr double kFrameTime = 33000, kLowLightTime = 250000;
 
 struct Control {
@@ -37,7 +37,8 @@ constexpr Control kControls[] = {
     {kControlLowLight, {0, 1, 1, 0, kControlManual}},
 };
 
-// A device with the standard controls. The two families use some of these controls differently, and add numbered items.
+// A simulated video device that has all controls in kControls except those in `absent`. The classes for its two
+// families change some of these controls, and add controls of their own.
 class SimulatedDevice : public VideoDevice {
  public:
   explicit SimulatedDevice(std::initializer_list<DeviceControl> absent, bool stills = false) : stills_(stills) {
@@ -59,7 +60,7 @@ class SimulatedDevice : public VideoDevice {
   void end() override {}
 
   Next next(platform::Event& stop, VideoPicture& picture) override {
-    for (;;) {  // the user may shorten a long exposure while it runs
+    for (;;) {  // waits in short steps, since the user may shorten a long exposure while it runs
       const double left = frame_time() / 1000 - static_cast<double>(platform::tick_ms() - last_frame_);
       if (left <= 0) break;
       if (stop.wait(std::clamp(std::lround(left), 1L, 50L))) return kNothing;
@@ -152,7 +153,7 @@ class SimulatedDevice : public VideoDevice {
   };
   mutable platform::Mutex lock_;
   std::map<DeviceControl, State> controls_;  // `now` is guarded by the lock, and nothing else in the map ever changes
-  // The exposure of the automatic mode, more precise than its control's value.
+  // The exposure time that the automatic mode has chosen. It is more precise than the control's value.
   double exposure_us_ GUARDED_BY(lock_) = 8000;
   sim::Gains balance_ GUARDED_BY(lock_);
 
@@ -197,8 +198,8 @@ class ItemDevice : public SimulatedDevice {
     Item& item = items_.at(number);
     item.value = std::clamp(static_cast<int>(std::lround(value)), item.min, item.max);
   }
-  // Chooses exposure time and gain for the advised light. Gain is used only if the time of a frame isn't sufficient.
-  // Returns the steps of the gain.
+  // Sets the exposure time that gives the advised light, but no more than the time of a frame. Returns how many steps
+  // of gain make up for the light that is missing then.
   double expose(const sim::Advice& advice, double gain, int time_item) REQUIRES(lock_) {
     const double light = advice.exposure_us * gain;
     exposure_us_ = std::clamp(light, 1000.0, kFrameTime);
