@@ -10,8 +10,8 @@ namespace {
 using Command = ControlMessage::Command;
 using Direction = ControlMessage::Direction;
 constexpr uint32_t kMagic = 0x515A4E43;  // the letters "QZNC", with which each message begins
-// The camera counts as unreachable if it sends nothing for kSilent, or doesn't report all its parameters within
-// kUnanswered of a request. Both are in ms.
+// The camera counts as unreachable if it has sent nothing for kSilent ms, or if values are still missing kUnanswered ms
+// after they were last requested.
 constexpr uint64_t kSilent = 3000, kUnanswered = 6000;
 }  // namespace
 
@@ -76,7 +76,8 @@ void cmd_session::end() {
   reactor_->cancel_timer(timer_);
   if (!is_open()) return;
   close_when_sent();
-  // Usually sends everything and closes the socket at once, since the camera's next session may be open already.
+  // flush() usually sends the last messages and closes the socket at once. If the socket stayed open, this session
+  // could still change the state of the camera, for which a new session may be open already.
   flush();
 }
 
@@ -126,8 +127,8 @@ void cmd_session::check_complete() {
 }
 
 void cmd_session::store_value(uint8_t id, int32_t value) {
-  // The first report of a parameter counts as a change even if the value is the default. Before the camera was listed
-  // again, the value may have been another one, which a stream still remembers.
+  // The first report of a parameter to this session counts as a change even if the value is the default: the camera may
+  // have been listed before with another value, which a stream still remembers.
   const bool changed = values_[id].exchange(value) != value || !reported_[id];
   reported_.set(id);
   if (!known_[id]) {

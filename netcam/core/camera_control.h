@@ -14,7 +14,8 @@ constexpr uint16_t kControlPort = 12000;
 constexpr uint8_t kAllParas = 255;
 
 struct ControlMessage {
-  // Unasked stands for the library's requests and for the camera's notifications.
+  // Unasked is the direction of every message that isn't a reply: the library's requests and the camera's
+  // notifications.
   enum class Direction : uint8_t { Unasked = 0, Reply = 1 };
   enum class Command : uint8_t { Set = 0, Get = 1, Notify = 2 };
   uint32_t sequence = 0;

@@ -15,16 +15,16 @@ namespace quorlan {
 
 class cmd_session;
 
-// Is told about every change of a camera's parameters, also about changes by the library itself. The function is called
-// on the reactor's thread.
+// A listener that is told about every change of a camera's parameters, also if the library itself has made the change.
+// The function is called on the reactor's thread.
 class cmdlistener : public virtual usys_smartptr_mtbase {
  public:
   virtual void on_para_changed(int id, int32_t value) = 0;
 };
 
-// The table of cameras, in which each camera has its serial number as its name. A camera that no longer answers leaves
-// the table and may come back. So streams keep only the serial number, and look the camera up each time. The
-// device-list callback runs without a lock and may call the library.
+// The table of cameras, in which a camera is found by its serial number. A camera that no longer answers leaves the
+// table and may come back. So streams keep only the serial number, and look the camera up each time. The device-list
+// callback runs without a lock and may call the library.
 class CMgr : public usys_smartptr_mtbase {
  public:
   CMgr(usys_smartptr<usys_reactor> reactor, QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx);
@@ -41,9 +41,11 @@ class CMgr : public usys_smartptr_mtbase {
   std::optional<int32_t> get_para(const std::string& serial, int id);
   void heard(const std::string& serial);  // call this for each video packet: it shows that the camera is alive
   void join(const std::string& serial, usys_smartptr<cmdlistener>);
-  void leave(const cmdlistener*);   // the listener may still get a call that had already begun
-  void handle_timeout(bool force);  // drops cameras that no longer answer; with `force` the callback runs in any case
-  void clear();                     // called once the reactor has ended; no callback runs any more
+  void leave(const cmdlistener*);  // the listener may still get a call that had already begun
+  // Drops cameras that no longer answer. The device-list callback runs if a camera was dropped, and with `force` in any
+  // case.
+  void handle_timeout(bool force);
+  void clear();  // empties the table without any callback; call this function once the reactor has ended
 
   // The protocols call these functions on the reactor's thread.
   void add(const usys_smartptr<DiscCmdFndRes>& response);

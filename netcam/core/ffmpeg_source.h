@@ -73,8 +73,8 @@ class FfmpegSource final : public PacketSource {
   int stream_index_ = -1;
   uint64_t opened_at_ = 0;
   int64_t start_time_ = 0;  // time of the file's first picture, in microseconds
-  // The last seek, in ticks of the stream: the time of the wanted picture, and how far before that picture reading went
-  // on.
+  // The last seek, in ticks of the stream: the time of the wanted picture, and the distance from there back to the
+  // place where reading was continued.
   int64_t wanted_ = 0, distance_ = 0;
   bool wants_key_ = false;  // whether no key frame has come since the seek
 };

@@ -38,7 +38,7 @@ class address_watch : public usys_socket_handler {
     char message[4096];
     while (recv(socket_, message, sizeof message, 0) > 0) {
     }
-    changed_();  // this function is also called when the queue of messages has overflowed
+    changed_();  // called even if nothing could be read, since the queue of messages may have overflowed
   }
   void handle_write() override {}
   void close() override {

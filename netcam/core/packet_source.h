@@ -6,7 +6,7 @@
 
 namespace quorlan {
 
-// Settings for streams that are opened from now on.
+// Switches of Quorlan_PriFlag that affect only streams that are opened after a change.
 struct StreamSwitches {
   std::atomic<bool> rtsp_over_tcp = false, own_stack = false;
 };
@@ -17,7 +17,8 @@ class PacketSource : public virtual usys_smartptr_mtbase {
   virtual bool start() = 0;
   virtual void stop() = 0;  // after this function has returned, no packet comes and no thread of the source is running
 
-  // The functions below are for places in a video file, in milliseconds. Other sources have no places.
+  // The functions below work with positions in a video file, in milliseconds. For other sources seek() does nothing,
+  // and the duration and the position are 0.
   virtual bool seek(int) { return true; }  // returns false if the file has no times by which to seek
   virtual int duration() const { return 0; }
   virtual int position() const { return 0; }

@@ -10,7 +10,7 @@
 
 namespace quorlan {
 
-// Says whether a stream is running and whether it is paused. Any thread may call the functions.
+// Any thread may call these functions.
 class RunState {
  public:
   bool running() const { return running_; }

@@ -11,8 +11,8 @@
 namespace quorlan {
 namespace {
 
-// When a camera is lost, how many milliseconds to wait at most for its last pictures. The reactor's thread can't do
-// anything else meanwhile.
+// The longest wait for the last pictures of a lost camera, in milliseconds. The reactor's thread can't do anything else
+// meanwhile.
 constexpr int kLastPictures = 1000;
 constexpr int kPullImages = 3;
 

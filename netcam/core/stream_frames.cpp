@@ -6,9 +6,9 @@
 namespace quorlan {
 namespace {
 
-constexpr size_t kLongestSets = 16384;  // the most bytes that are kept of one kind of parameter set
+constexpr size_t kLongestSets = 16384;  // limit for the stored parameter sets of one kind, in bytes
 
-// Returns the kind of the first unit in `units`, which begins with a start code.
+// Returns the kind of the first unit. `units` begins with the start code of that unit.
 NalKind front_kind(uint32_t codec, std::span<const uint8_t> units) {
   return units.size() > kStartCode.size() ? nal_kind(codec, units[kStartCode.size()]) : NalKind::Other;
 }

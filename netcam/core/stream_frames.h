@@ -13,15 +13,17 @@ namespace quorlan {
 
 class FrameAssembler {
  public:
-  // Returns the frame in one packet. Decoding and recordings can begin with any key frame, so this function adds the
-  // parameter sets to a key frame that lacks them. Returns null if the frame is empty, or if memory is short.
+  // Returns the frame in one packet. `told` may hold parameter sets that came separately from the video. Decoding and
+  // recordings can begin with any key frame, so this function adds the parameter sets to a key frame that lacks them.
+  // Returns null if the frame is empty, or if memory is short.
   media::Owned<AVPacket> assemble(const FrameInfo& frame, const ParamSets* told, const RtpPacketBuf* first);
   // Returns the latest parameter sets, with start codes, whether they came in the video or separately. Returns nothing
   // as long as a kind of parameter set is missing.
   const std::vector<uint8_t>& sets() const { return sets_; }
 
  private:
-  // Stores the parameter sets of a frame. Returns whether the frame contains a set of each kind.
+  // Stores the parameter sets of a frame. A kind that no frame has contained yet is taken from `told`, if possible.
+  // Returns whether this frame contains a set of each kind.
   bool learn_sets(uint32_t codec, const ParamSets* told, std::span<const uint8_t> frame);
 
   std::array<std::vector<uint8_t>, 3> by_kind_;  // the parameter sets of each kind: VPS, SPS, PPS

@@ -48,8 +48,8 @@ bool PictureConverter::convert(const AVFrame& frame, const PictureSettings& sett
   if (!dark_work) {
     return to_bgr_.convert(frame, rows, room, [&](int from, int end) { finish(rows, room, from, end); });
   }
-  // The dark-field correction changes rows in place. They must have the pitch of the callers' images, which is never
-  // larger than that of the converter's own rows.
+  // The dark-field correction changes the rows in place, and expects them `pitch` bytes apart. They fit into rows_,
+  // since `pitch` is never larger than `room`.
   const uint8_t* source = frame.data[0];
   ptrdiff_t source_pitch = frame.linesize[0];
   if (frame.format != AV_PIX_FMT_BGR24) {

@@ -1,4 +1,4 @@
-// Turns decoded pictures into images for callers.
+// Turns decoded pictures into the images that applications get.
 #pragma once
 #include <cstdint>
 
@@ -14,7 +14,7 @@ namespace quorlan {
 constexpr size_t dib_pitch(int width) {
   return (static_cast<size_t>(width) * 24 + 31) / 32 * 4;
 }
-// Returns the number of bytes of a whole image, or 0 if callers can't be given an image of this size.
+// Returns the number of bytes of a whole image, or 0 if the image would be empty or have more than INT32_MAX bytes.
 constexpr uint32_t dib_size(int64_t width, int64_t height) {
   if (width < 1 || height < 1 || width > INT32_MAX / 3 || height > INT32_MAX / 3) return 0;
   const uint64_t size = dib_pitch(static_cast<int>(width)) * static_cast<uint64_t>(height);
@@ -25,13 +25,14 @@ struct PictureSettings : RowSettings {
   bool top_down = false;
 };
 
-// Converts pictures to images. Each decoding thread has one converter, which keeps its preparations for the next
-// picture of the same format.
+// Converts pictures to images. Each decoding thread has one converter, which uses its buffers again for the next
+// picture.
 class PictureConverter {
  public:
   // Writes the picture into `out`, in rows of dib_pitch(width) bytes. The rows go from the bottom up, unless the
-  // settings say otherwise. `dark` captures the picture for a dark field, or corrects it, before the other settings are
-  // applied. Returns false if the format can't be converted or memory is short; then the content of `out` is undefined.
+  // settings say otherwise. `dark` may be null. If it captures a dark field or corrects pictures, it does so before the
+  // settings are applied. Returns false if the format can't be converted or memory is short; then the content of `out`
+  // is undefined.
   bool convert(const AVFrame& frame, const PictureSettings& settings, IDfcBaseImpl* dark, uint8_t* out);
 
  private:

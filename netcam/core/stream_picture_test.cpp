@@ -62,8 +62,8 @@ TEST(PictureConverter, ArrangesEveryPixel) {
   }
 }
 
-// Converts the same picture with different settings and sizes. Whichever way the converter takes, the image must be the
-// same, up to the last column.
+// For some settings and widths, the converter has a faster way. It must give the same image as the usual way, including
+// the last column.
 TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
   for (const AVPixelFormat format : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV444P}) {
     for (const auto& [width, height] : {std::pair{320, 240}, {322, 242}, {328, 10}, {335, 241}}) {
@@ -127,7 +127,7 @@ TEST(PictureConverter, TakesTheDarkFieldOffBeforeAnythingElse) {
 
   IDfcBaseImpl dark(width, height);
   auto* image = static_cast<uint8_t*>(calloc(width * height, 3));
-  image[0] = image[1] = image[2] = 12;  // changes the top-left pixel
+  image[0] = image[1] = image[2] = 12;  // only the top-left pixel of the dark field isn't black
   ASSERT_EQ(dark.put_image(image, width, height), S_OK);
   dark.enable(true);
   ASSERT_TRUE(converter.convert(*frame, {{.negative = true}}, &dark, after.data()));

@@ -9,7 +9,7 @@
 namespace quorlan {
 namespace {
 
-constexpr size_t kReadAhead = 5;  // with Full::Wait, the source has to wait while so many pictures are in the queue
+constexpr size_t kReadAhead = 5;  // with Full::Wait, the source waits while this many pictures are in the queue
 // The most bytes in the queue. Only a recording to a slow disk needs so many.
 constexpr size_t kMostBytes = 256 << 20;
 

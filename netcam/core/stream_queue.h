@@ -38,8 +38,8 @@ class PacketQueue {
   bool restarts() const;  // returns whether the decoder must still start anew
   // Call this when a part of the stream is missing: packets are then dropped up to the next key frame.
   void gap();
-  // Takes the oldest entry out of the queue. Returns false if no entry comes within this time, and at once if the queue
-  // is closed.
+  // Takes the oldest entry out of the queue. Returns false if no entry comes within this time, or if the queue is
+  // closed.
   bool take(Entry& out, int milliseconds);
   // Empties the queue, which accepts and gives out nothing until open() is called. Calls that are waiting return.
   void close();

@@ -15,7 +15,7 @@ namespace quorlan {
 namespace {
 
 constexpr int kMeasured = 50;  // number of frames over which the frame rate is averaged
-// In ms. A stream ends if no frame comes for this time, so a larger step of the time stamps means that a clock was set.
+// If the time stamps advance by this many milliseconds more than the real time, the camera's clock was set.
 constexpr int64_t kLongestGap = 20'000;
 
 bool can_write(const std::string& path) {
@@ -23,16 +23,16 @@ bool can_write(const std::string& path) {
   return errno == ENOENT && access((path.substr(0, path.rfind('/') + 1) + '.').c_str(), W_OK) == 0;
 }
 
-// Returns whether files of this container have a fixed frame rate. All other containers keep the time stamps.
+// Returns whether files of this container have a fixed frame rate, and no time stamps.
 bool fixed_rate(const AVOutputFormat& format) {
   return strcmp(format.name, "avi") == 0;
 }
-// Returns the tag by which players recognise the codec in a container, if FFmpeg doesn't know it, or else 0.
+// Returns the tag by which players recognise the codec in this container, or 0 if FFmpeg itself knows the tag.
 uint32_t own_tag(const AVOutputFormat& format, AVCodecID codec) {
   return fixed_rate(format) && codec == AV_CODEC_ID_HEVC ? make_fourcc('H', 'E', 'V', 'C') : 0;
 }
-// Returns whether a file of this container can really be begun with the codec. Some containers know the codec's name,
-// but refuse the codec.
+// Returns whether FFmpeg can really begin a file of this container with video in this codec. For some containers FFmpeg
+// lists a codec, but then refuses it.
 bool accepts(const AVOutputFormat& format, AVCodecID codec) {
   AVFormatContext* made = nullptr;
   avformat_alloc_output_context2(&made, &format, nullptr, nullptr);
@@ -46,8 +46,8 @@ bool accepts(const AVOutputFormat& format, AVCodecID codec) {
   avio_closep(&made->pb);
   return accepted;
 }
-// Returns whether players find video of this codec in a file of this container. FFmpeg can't tell that for the
-// containers of MPEG, and for some others that take no video of the kinds that cameras send.
+// Returns whether a file of this container can hold video of this codec, so that players find it. For some containers
+// FFmpeg can't tell. Of these, only the MPEG containers can hold video from cameras.
 bool holds(const AVOutputFormat& format, AVCodecID codec) {
   const int known = own_tag(format, codec) ? 1 : avformat_query_codec(&format, codec, 0);
   if (known >= 0) return known > 0 && accepts(format, codec);
@@ -55,7 +55,8 @@ bool holds(const AVOutputFormat& format, AVCodecID codec) {
   return (codec == AV_CODEC_ID_HEVC || codec == AV_CODEC_ID_MPEG4) && strcmp(format.name, "mpegts") == 0;
 }
 
-// Returns whether the stream's headers have the same form as inside the video. Most containers use another form.
+// Returns whether the codec's headers are stored in the same form as inside the video, with start codes. Most
+// containers use another form.
 bool has_plain_headers(const AVCodecParameters& codec) {
   return codec.extradata_size > 2 && codec.extradata[0] == 0 && codec.extradata[1] == 0;
 }
@@ -74,8 +75,8 @@ bool run_filter(AVBSFContext& filter, AVPacket& packet) {
 }  // namespace
 
 HRESULT StreamRecorder::request(std::string path, AVCodecID codec) {
-  // The caller gets all errors now that can be found now: the file is opened later, at the next key frame, when nobody
-  // waits for an answer.
+  // The file is opened later, at the next key frame, when no caller waits for an answer any more. So all errors that
+  // can be found now are returned now.
   const AVOutputFormat* format = av_guess_format(nullptr, path.c_str(), nullptr);
   if (!format || format->flags & AVFMT_NOFILE) return E_INVALIDARG;
   if (codec && !holds(*format, codec)) return E_INVALIDARG;
@@ -220,8 +221,8 @@ void StreamRecorder::record_write(const AVPacket& packet, const VideoStream& vid
   const bool first = last_out_ == INT64_MIN;
   const int64_t frame = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(stream.avg_frame_rate), video.time_base));
 
-  // If pictures come out of order, their first decoding times are only guesses. The container then computes better
-  // ones.
+  // If the pictures of a video are stored out of order, FFmpeg only guesses the first decoding times. So the decoding
+  // times are left out then, and FFmpeg computes them anew when it writes the file.
   const bool in_order = video.codec->video_delay == 0;
   int64_t pts = packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts;
   if (pts == AV_NOPTS_VALUE) pts = first ? 0 : last_in_ + frame;

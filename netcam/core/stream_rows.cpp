@@ -33,8 +33,7 @@ void plain_row(uint8_t* to, const uint8_t* from, int width) {
   }
 }
 
-// The same numbers without tables: a value i of a colour adds whole * i + (part * i >> 16). The order is blue, green,
-// red.
+// The tables of kWeights as formulas: entry i is whole * i + (part * i >> 16). The order is blue, green, red.
 struct Share {
   uint16_t whole, part;
 };
@@ -50,8 +49,8 @@ constexpr bool same_as_tables() {
 }
 static_assert(same_as_tables());
 
-// Orders in which a shuffle takes the bytes of a vector; 0x80 stands for a byte of 0. Three vectors of 16 bytes hold 16
-// pixels.
+// An order for _mm_shuffle_epi8: byte i of the result is byte at[i] of the vector, or 0 if at[i] is 0x80. Three vectors
+// of 16 bytes hold 16 pixels.
 struct alignas(16) Order {
   uint8_t at[16];
 };

@@ -9,10 +9,11 @@ struct RowSettings {
   bool any() const { return grey || mirror || negative; }
 };
 
-// Changes one row. `to` may be the same as `from` unless the row is mirrored. In all other cases the two rows must not
-// overlap.
+// Writes a changed copy of the row `from` to the row `to`. Both may be the same row if the function doesn't mirror.
+// Rows that overlap in any other way are not allowed.
 using RowFunction = void (*)(uint8_t* to, const uint8_t* from, int width);
-// The first function returns the fastest way for this processor, and the second one a plain way with the same result.
+// row_function() returns the fastest function for this processor. plain_row_function() returns one that works on every
+// processor and has the same result.
 RowFunction row_function(const RowSettings& settings);
 RowFunction plain_row_function(const RowSettings& settings);
 

@@ -82,7 +82,7 @@ TEST(Stream, UnpacedFileGivesEveryFrameOnceAndThenItsEnd) {
     int callback_ms;
   } cases[] = {
       {"out_of_order.mp4", {.b_frames = 2}, 0},
-      {"30 a second.mp4", {.frames = 5, .rate = 30}, 0},  // lasts 166.7 ms
+      {"30 a second.mp4", {.frames = 5, .rate = 30}, 0},  // the duration isn't a whole number of milliseconds
       {"slow_caller.mp4", {.frames = 30}, 10},
       {"key_frames: only.avi", {.codec = "mjpeg", .format = AV_PIX_FMT_YUVJ420P}, 0},
   };
@@ -158,13 +158,13 @@ TEST(Stream, TheLastPicturesOfAPacedFileKeepTheirTime) {
   ASSERT_TRUE(viewer.ended.wait(60'000));
   stream->stop();
   ASSERT_EQ(viewer.times.size(), 4u + 5 + 1);  // four pictures, five after the seek, and the end
-  // A tenth of a second for each picture; the first one may be late.
+  // The pictures are a tenth of a second apart, but the first one may be late.
   EXPECT_GE(viewer.times[3] - viewer.times[0], 250u);
   EXPECT_GE(viewer.times[9] - viewer.times[4], 450u);
 }
 
-// The viewer pauses at one of the last pictures of a file. The decoder gives these pictures all at once, but the others
-// must wait for the end of the pause.
+// The decoder gives the last pictures of a file all at once. If the viewer pauses at one of them, those after it must
+// wait for the end of the pause.
 TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   const std::string path = temp_path("pause_at_end.mp4");
   testing::write_video(path, {.frames = 20, .b_frames = 2});
@@ -192,8 +192,8 @@ TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   stream->stop();
 }
 
-// The only gap of this film is before its last picture. The gap must not appear anywhere else, though the decoder holds
-// pictures back.
+// In this film, only the last picture comes late. The player must show the pictures with the same gap, though the
+// decoder gives them later than it gets them.
 TEST(Stream, APacedFileKeepsItsGaps) {
   const std::string path = temp_path("gap.mp4");
   testing::write_video(path, {.frames = 20, .gap = 25});
@@ -306,7 +306,7 @@ TEST(Stream, ALongCallbackIsNotTheEndOfAFileWithSound) {
       out.u32(8 << 24 | 3);
       out.u32(time);
       out.zeros(3);
-      out.text8("\x32\x01\x01");  // a single sample of 16 bits
+      out.text8("\x32\x01\x01");  // the format of the sound, and a single sample of 16 bits
       out.u32(11 + 3);
     }
     ASSERT_TRUE(platform::write_file(path, out.data()));
@@ -392,7 +392,7 @@ TEST(Stream, PullKeepsTheFirstThreeImages) {
   ASSERT_EQ(stream->PullImage(nullptr, 24, &width, &height), S_OK);
   ASSERT_EQ(width * 1000 + height, 162'030);
 
-  // Pulls an image in each format: the number must be readable, and the bottom left corner blue.
+  // Pulls the three images, each with another number of bits a pixel.
   std::vector<uint8_t> image(162 * 30 * 4 + 1, 77);
   ASSERT_EQ(stream->PullImage(image.data(), 24, nullptr, nullptr), S_OK);
   EXPECT_EQ(testing::picture_number(image.data(), 162, 30), 0);
@@ -402,7 +402,7 @@ TEST(Stream, PullKeepsTheFirstThreeImages) {
               ElementsAreArray({255, 255, 255, 0, 255, 255, 255, 0, 255, 0, 0, 0}));
   EXPECT_EQ(image.back(), 77);
   ASSERT_EQ(stream->PullImage(image.data(), 8, nullptr, nullptr), S_OK);
-  EXPECT_EQ(image[162 * 29], 0);  // the top left corner is red, so its value of blue is 0
+  EXPECT_EQ(image[162 * 29], 0);  // 8-bit images hold the blue values, and the top left corner is red
   EXPECT_EQ(stream->PullImage(image.data(), 24, nullptr, nullptr), E_UNEXPECTED);
   stream->stop();
 }
@@ -439,7 +439,8 @@ TEST(Stream, WhatCannotBeOpened) {
   EXPECT_FALSE(open("/no/such/file.avi")->opened());
   EXPECT_FALSE(open("http://127.0.0.1:1/video")->opened());
 
-  // The URL comes from a camera. It must never be opened if it is a path or has another protocol.
+  // Here the URL comes from a camera. It may be opened only if it begins with rtsp:// or http://, and has neither
+  // blanks nor control characters.
   const std::string video = temp_path("video.avi");
   testing::write_video(video, {.codec = "mjpeg", .frames = 2, .format = AV_PIX_FMT_YUVJ420P});
   ASSERT_TRUE(open(video)->opened());
@@ -508,7 +509,8 @@ TEST(Stream, StopDoesNotWaitForASilentServer) {
   SilentServer server;
   const Device camera = camera_with(640, 480);
   const auto stream = open(server.url, &camera);
-  EXPECT_EQ(stream->size(), (Point32{640, 480}));  // a camera's only size is known before the stream is opened
+  // The camera lists only this size, so the size is known before the stream is opened.
+  EXPECT_EQ(stream->size(), (Point32{640, 480}));
   Player player;
   ASSERT_EQ(player.start(*stream), S_OK);
   platform::pause_ms(200);
@@ -573,7 +575,8 @@ TEST(Stream, ANewResolutionEndsACameraAndItsRecordingButNoFilm) {
     if (!data) return f.ended.set();
     const auto* const bytes = static_cast<const uint8_t*>(data);
     EXPECT_EQ(header->biHeight, 240);
-    EXPECT_EQ(bytes[0] > 127, f.pictures / 5 != 1);  // the corner is blue, or black if the picture has bars beside it
+    // The bottom left corner is blue, or black if there are bars beside the picture.
+    EXPECT_EQ(bytes[0] > 127, f.pictures / 5 != 1);
     EXPECT_EQ(testing::picture_number(bytes, 320, 240), f.pictures++ % 5);
   };
   stream = open("*" + path);
@@ -602,7 +605,7 @@ void feed(StreamDecoder& decoder, const VideoSpec& spec, const std::function<voi
       ASSERT_TRUE(decoder.open(*codec, {1, 90000}, {0, 1}) && decoder.begin());
     }
     before(number);
-    const uint8_t* head = context.extradata;  // contains SPS, PPS and a note of the encoder
+    const uint8_t* head = context.extradata;  // contains the SPS, the PPS and a text about the encoder
     const auto set_end = [&](int from) {
       for (int i = from + 4; i + 4 <= context.extradata_size; ++i) {
         if (memcmp(head + i, "\0\0\0\1", 4) == 0) return i;
@@ -649,7 +652,8 @@ TEST(PacketQueue, LeavesOutPicturesButNothingThatIsRecorded) {
         if (entry.decode) decoded.push_back(kept.back());
       }
     };
-    put(0, 15);  // many packets come at once, but none is left out, since none has waited for long
+    // Many packets come at once, but all from the first key frame on are decoded, since none has waited for long.
+    put(0, 15);
     take();
     EXPECT_THAT(decoded, ElementsAreArray(numbers(2, 15)));
     put(15, 18);
@@ -667,7 +671,8 @@ TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
     const std::string path = temp_path(name);
     const auto nobody = make_counted<Nobody>();
     StreamDecoder decoder(*nobody, Pace::Live);
-    feed(decoder, {.frames = 60}, [&](int number) {  // the video has 25 frames a second, but nothing says so
+    // The video has 25 frames a second, but the decoder isn't told this rate.
+    feed(decoder, {.frames = 60}, [&](int number) {
       if (number == 5) {
         EXPECT_EQ(decoder.recorder.request(path), S_OK);
         EXPECT_EQ(decoder.recorder.request(path), E_UNEXPECTED);

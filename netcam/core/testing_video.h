@@ -56,7 +56,7 @@ struct VideoSpec {
   AVPixelFormat format = AV_PIX_FMT_YUV420P;
   int64_t bit_rate = 0;  // bits per second; at 0 the encoder uses its usual quality
   bool global_header = true;
-  AVRational pixel{0, 1};            // width and height of a pixel; 0 if the file doesn't say
+  AVRational pixel{0, 1};            // width of a pixel divided by its height; 0 if the file doesn't say
   std::array<int32_t, 9> display{};  // matrix that says how to turn the picture; zeros if the file doesn't say
   std::string options;               // the encoder's own options, such as "aud=1"
   std::function<std::vector<uint8_t>(int width, int height, int number)> paint = numbered_picture;

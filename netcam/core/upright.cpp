@@ -15,8 +15,8 @@ bool reserve(media::Owned<AVFrame>& frame, Point32 size) {
   frame.reset(av_frame_alloc());
   if (!frame) return false;
   frame->format = AV_PIX_FMT_BGR24;
-  // The buffer is wider than the picture, since the converter may write some bytes after each row, wherever the row
-  // begins.
+  // The buffer is at least 16 pixels wider than the picture, since the converter may write some bytes past the end of
+  // each row.
   frame->width = (size.x + 31) / 16 * 16;
   frame->height = size.y;
   if (av_frame_get_buffer(frame.get(), 0) < 0) return frame.reset(), false;
@@ -29,11 +29,13 @@ bool reserve(media::Owned<AVFrame>& frame, Point32 size) {
 void Upright::learn(AVStream& film) {
   film_ = {film.codecpar->width, film.codecpar->height};
   const double pixel = av_q2d(av_guess_sample_aspect_ratio(nullptr, &film, nullptr));
-  // Any other value means that the shape of a pixel is unknown, or is impossible.
+  // Outside these limits, the shape of a pixel is unknown or impossible, so the pixels count as square.
   if (pixel > 0.2 && pixel < 5) pixel_ = pixel;
   size_t bytes = 0;
   const uint8_t* const data = av_stream_get_side_data(&film, AV_PKT_DATA_DISPLAYMATRIX, &bytes);
-  int32_t to[9];  // matrix that turns the picture: it is multiplied with x, y and 1 of a stored pixel
+  // The display matrix. It maps the position (x, y, 1) of a pixel in the stored picture to its position in the shown
+  // picture.
+  int32_t to[9];
   if (!data || bytes < sizeof to) return;
   memcpy(to, data, sizeof to);
   const auto way = [](int32_t v) { return v < 0 ? -1 : 1; };
@@ -48,8 +50,8 @@ Point32 Upright::size(int width, int height) const {
   return right_.x ? Point32{wide, high} : Point32{high, wide};
 }
 
-// Draws the picture into square_. If the picture has another resolution than the film, it keeps its proportions and
-// gets black bars at its sides.
+// Draws the picture into square_. If the picture has another resolution than the film, it keeps its proportions, and
+// the rest of square_ becomes black.
 bool Upright::draw(const AVFrame& picture) {
   const Point32 all{square_->width, square_->height};
   const ptrdiff_t pitch = square_->linesize[0];
@@ -85,7 +87,8 @@ const AVFrame* Upright::show(const AVFrame& picture) {
   const uint8_t* const first = square_->data[0] + (right_.x + down_.x < 0 ? 3 * (square.x - 1) : 0) +
                                (right_.y + down_.y < 0 ? pitch * (square.y - 1) : 0);
   platform::for_rows(shown.y, [&](int top, int end) {
-    // Copies column by column, since the columns may be the rows of the stored picture.
+    // Copies column by column: if the picture was stored on its side, the pixels of a shown column lie next to each
+    // other in memory.
     for (int x = 0; x < shown.x; ++x) {
       for (int y = top; y < end; ++y)
         memcpy(turned_->data[0] + ptrdiff_t{y} * turned_->linesize[0] + 3 * x, first + x * right + y * down, 3);

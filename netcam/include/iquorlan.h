@@ -5,7 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/results.h"  // must come first, since it removes the macros of quorlan.h
+// Must come first, since it removes macros such as S_OK, which quorlan.h may have defined before.
+#include "platform/results.h"
 
 #include "platform/message.h"
 
@@ -19,10 +20,10 @@ static_assert(sizeof(QuorlanNetwork) == 388 && offsetof(QuorlanNetwork, gateway)
 
 constexpr Guid kUnknownId{0x00000000, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr Guid kQuorlanImplId{0x35376522, 0xC244, 0x4BDA, {0x9B, 0x99, 0x73, 0x56, 0x67, 0xCA, 0x8D, 0xF9}};
-// QueryInterface also returns the interface IDfc of camera/dark_field.h, which belongs to the stream's dark-field
-// correction.
+// QueryInterface also accepts kIidDfc from camera/dark_field.h, and then returns the IDfc interface of the stream's
+// dark-field correction.
 
-// Returns the buffer for the next frame, which must have at least biSizeImage bytes. Returns null to skip the frame.
+// Returns a buffer of at least biSizeImage bytes for the next frame, or null to skip the frame.
 using QUORLAN_BUFFER_PROVIDER = void* (*)(void* ctx);
 
 struct IQuorlanImpl {
@@ -42,8 +43,8 @@ struct IQuorlanImpl {
   ~IQuorlanImpl() = default;
 };
 
-// Pointers to all functions, for callers that load the library at run time: QUORLAN_FUNCTIONS contains the functions'
-// names.
+// Pointers to all functions, for callers that load the library at run time. They can look the functions up by the names
+// in QUORLAN_FUNCTIONS.
 struct QuorlanApi {
 #define QUORLAN_MEMBER(result, name, arguments) result(*name) arguments = nullptr;
   QUORLAN_FUNCTIONS(QUORLAN_MEMBER)

@@ -15,12 +15,13 @@ namespace quorlan {
 namespace {
 
 constexpr int kSmallBuffer = 8192, kLargeBuffer = 262144;
-// The size that is requested for the system's buffer of datagrams; the system may give less. A key frame comes in one
+// The size that is requested for the receive buffer of a UDP socket; the system may give less. A key frame comes in one
 // burst, and packets that don't fit into the buffer are lost.
 constexpr int kDatagramBuffer = 4 << 20;
-// The number of checks that a channel may have without data, and without a connection, before it is closed.
+// The number of CheckAlive() calls that a channel survives without data, and the number that it survives without a
+// connection.
 constexpr uint32_t kIdleChecks = 3, kConnectChecks = 2;
-constexpr uint64_t kReportEvery = 2048;  // statistics are reported each time that so many packets have come
+constexpr uint64_t kReportEvery = 2048;  // number of packets after which statistics are reported again
 
 }  // namespace
 
@@ -103,7 +104,7 @@ bool CBaseSocket::Send(std::span<const uint8_t> bytes) {
 }
 
 void CBaseSocket::SendControl(ControlType type) {
-  // An RTSP server doesn't know these control packets.
+  // RTSP sessions and their RTP channels send no control packets, since RTSP servers don't know them.
   if (request_.parent || request_.kind() == Protocol::Rtsp) return;
   Send(pack_control_packet(type, request_.id, request_.kind() == Protocol::Tcp));
 }
@@ -121,8 +122,8 @@ CBaseSocket::Got CBaseSocket::fill(StreamBuffer& stream) {
   return Got::Closed;
 }
 
-// Returns whether this is a control packet, as its payload type says. If an RTSP server uses this payload type for its
-// video, none of its packets is a control packet.
+// Returns whether the packet has the payload type of control packets. If the channel's video uses this type, no packet
+// counts as a control packet.
 bool CBaseSocket::is_control(std::span<const uint8_t> packet) const {
   platform::ByteReader in(packet);
   return in.u8() & 0x80 && (in.u8() & 127) == kControlPayload && !format.GetPayloadCodec(kControlPayload);

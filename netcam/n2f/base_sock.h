@@ -32,10 +32,10 @@ class CBaseSocket {
   virtual bool Connect(const std::string& address, uint16_t port);
   bool connecting() const { return connecting_; }
   bool finish_connect();  // called when the socket is writable; returns false if the peer has refused
-  virtual Got Recv(RtpPacketBuf& buffer) = 0;  // receives a packet or another item
+  virtual Got Recv(RtpPacketBuf& buffer) = 0;  // receives the next packet, and returns what has come
   virtual bool CheckAlive();  // called every 30 s; returns false if the peer is silent and the channel must be closed
-  // Does the work that is due between two checks. Returns the milliseconds until more work is due, or nothing if there
-  // is none.
+  // Does the work that is due between two calls of CheckAlive(). Returns the milliseconds until more work is due, or
+  // nothing if there is none.
   virtual std::optional<uint64_t> do_what_is_due() { return {}; }
   bool Send(std::span<const uint8_t> bytes);  // returns false unless all bytes were sent
   void SendControl(ControlType type);
@@ -50,7 +50,8 @@ class CBaseSocket {
   CRtpDataRing& ring() { return ring_; }
 
   RtpFormat format;
-  std::unique_ptr<CBaseSocket> companion;  // the socket for RTCP, which has the next port; no thread waits for its data
+  // The socket for RTCP, whose port is the one after this socket's port. Only CheckAlive() reads its data.
+  std::unique_ptr<CBaseSocket> companion;
 
  protected:
   virtual bool OnConnected() { return true; }
@@ -63,10 +64,10 @@ class CBaseSocket {
   Got fill(StreamBuffer& stream);  // reads from a TCP connection into the buffer
   bool is_control(std::span<const uint8_t> packet) const;
   std::optional<ControlType> ParseControl(std::span<const uint8_t> packet);
-  // Handles a received packet, which may be in the buffer already.
+  // Handles a received packet. A data packet is copied into `buffer`, unless it is there already.
   Got Accept(std::span<const uint8_t> packet, RtpPacketBuf& buffer);
 
-  CAddChMsg request_;  // the client's request, with the address of the peer that has really connected
+  CAddChMsg request_;  // the client's request, in which set_peer() replaces the peer's address by the real one
   int handle_ = -1;
   bool connected_ = false;
   uint32_t keep_alive_count_ = 0;  // number of checks since the peer's last sign of life
@@ -75,7 +76,7 @@ class CBaseSocket {
   CRtpDataRing ring_;
   bool connecting_ = false;
   time_t connect_time_ = 0;
-  // Numbers of checks without a connection, and since data last came.
+  // How often CheckAlive() was called without a connection, and how often it was called since data last came.
   uint32_t connect_wait_count_ = 0, receive_idle_count_ = 0;
   uint64_t packets_ = 0;
   uint16_t reported_sequence_ = 0;

@@ -8,7 +8,7 @@
 
 namespace quorlan {
 
-// Returns the ids 1, 2, 3 ..., each only once in the life of the process.
+// Returns a new id at each call: 1, 2, 3 and so on.
 inline uint32_t next_channel_id() {
   static std::atomic<uint32_t> last{0};
   return ++last;
@@ -17,7 +17,7 @@ inline uint32_t next_channel_id() {
 struct CAddChMsg : ChannelParams {
   Protocol kind() const { return url.empty() ? protocol : Protocol::Rtsp; }
   uint32_t channel = 0;
-  uint32_t parent = 0;  // for an RTP channel, the id of its session
+  uint32_t parent = 0;  // for the RTP channel of an RTSP session, the id of the session; 0 for all other channels
 };
 struct CDelChMsg {
   uint32_t channel;

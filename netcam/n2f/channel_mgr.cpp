@@ -30,7 +30,7 @@ struct Manager {
 };
 
 platform::Mutex g_lock;
-// The object is never destroyed by itself, since a process may end while the threads are running.
+// Only Shutdown() destroys this object. It stays when the process ends, since its threads may still be running.
 Manager* g_channel_mgr GUARDED_BY(g_lock) = nullptr;
 
 N2fResult CheckChannelParams(const ChannelParams& request) {
@@ -93,8 +93,8 @@ bool CChannelMgr::Startup() {
 }
 
 void CChannelMgr::Shutdown() {
-  // This object is destroyed after the lock is released, since clients call DelChannel when they are told about a
-  // channel's end.
+  // Destroying the manager closes all channels. Their clients are told, and then call DelChannel, which needs the lock.
+  // So this variable stands before `guard` and is destroyed after the lock is released.
   std::unique_ptr<Manager> manager;
   const platform::Lock guard(g_lock);
   manager.reset(std::exchange(g_channel_mgr, nullptr));

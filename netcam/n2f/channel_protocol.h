@@ -1,5 +1,5 @@
-// The protocol of plain media channels: control packets that look like RTP packets, frames on TCP connections, RTCP
-// reports.
+// The protocol of plain channels, which have no URL: control packets that look like RTP packets, frames on TCP
+// connections, and RTCP reports.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -27,8 +27,8 @@ std::optional<ControlPacket> unpack_control_packet(std::span<const uint8_t> pack
 // Returns an SPS and a PPS, each with its start code, or nothing if one of them is missing or too long.
 std::optional<ParamSets> unpack_parameter_sets(std::span<const uint8_t> payload);
 
-// Returns an RTCP report without figures, followed by a description of the source. Direction::In gives the report of a
-// receiver, all other directions that of a sender.
+// Returns an RTCP report whose statistics are all 0, followed by a description of the source. Direction::In gives the
+// report of a receiver, all other directions that of a sender.
 std::vector<uint8_t> pack_rtcp(Direction direction, const ChannelGuid& guid);
 
 // Returns the next frame of a TCP stream: the bytes 7E 7E, a length and a packet. Bytes before the frame are skipped.

@@ -57,7 +57,7 @@ class Peer {
   }
   void send(std::span<const uint8_t> bytes) { ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
   void say(std::string_view text) { send(platform::as_bytes(text)); }
-  // Returns a datagram, or what has come of a stream. Returns nothing at the end of the stream.
+  // Returns the next datagram, or the next bytes of a TCP connection. Returns nothing once the connection has ended.
   Bytes receive(size_t most = 2048) {
     Bytes bytes(most);
     bytes.resize(wait(POLLIN) ? std::max<ssize_t>(recv(socket_, bytes.data(), most, 0), 0) : 0);
@@ -104,7 +104,7 @@ class Channels : public ::testing::Test {
       if (tries == 1) return {listener, 0};
     }
   }
-  // Returns once both threads have handled all messages that were sent to them so far.
+  // Returns once both threads of the stack have handled all messages that were sent to them so far.
   static void settle() {
     std::vector<usys_smartptr<Listener>> probes;
     for (int i = 0; i < 4; ++i) probes.push_back(open({.address_mode = AddrMode::RActive}).first);
@@ -290,7 +290,7 @@ class Session : public Channels {
     listener_->add({.protocol = transport, .url = url_, .user = "admin", .password = "1234"});
     server_->accept();
   }
-  // Sends a reply and returns the request.
+  // Waits for a request, sends this reply to it, and returns the request.
   std::string answer(const std::string& reply) {
     const std::string request = server_->request();
     server_->say(reply);

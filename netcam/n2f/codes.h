@@ -1,11 +1,11 @@
-// The stack's codes, and their names in the log.
+// The codes of the RTSP stack, and their names in the log.
 #pragma once
 #include <cstdint>
 #include <string>
 
 namespace quorlan {
 
-// What a channel uses; Rtsp stands for a channel that has a URL.
+// The protocol of a channel; Rtsp stands for a channel that has a URL.
 enum class Protocol : uint8_t { Udp = 1, Tcp = 2, Rtsp = 8 };
 enum class Direction : uint8_t { Out = 1, In = 2, InOut = 3 };
 enum class AddrMode : uint8_t {

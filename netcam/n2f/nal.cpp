@@ -107,7 +107,7 @@ PictureSize ReadSpsSize(std::span<const uint8_t> sps) {
       if (in.bit()) skip_scaling_list(in, i < 6 ? 16 : 64);
     }
   }
-  if (in.ue() > 12) return {};  // reads the number of bits in a frame's number
+  if (in.ue() > 12) return {};  // reads the number of bits in a frame's number, minus 4
   const uint32_t order_type = in.ue();
   if (order_type > 2) return {};
   if (order_type == 0) in.ue();

@@ -17,11 +17,13 @@
 namespace quorlan {
 namespace {
 
-// The most channels of a thread, and its most sockets for UDP and for TCP. The sockets for RTCP count, too.
+// The most channels of a thread, and the most sockets that it may have of each kind, UDP and TCP. Sockets for RTCP
+// count, too.
 constexpr size_t kMostChannels = 63, kMostOfAKind = 32;
 constexpr size_t kBuffersAtFirst = 1024, kMostBuffers = 10240;
 constexpr int kReceivesInATurn = 96;
-// Before a session is closed, its RTP channel gets at most so many turns for video that has already come.
+// Before a session is closed, its RTP channel still receives the video that has already come, in at most this many
+// turns.
 constexpr int kLastTurns = 16;
 constexpr uint16_t kLowestRtpPort = 1025, kHighestRtpPort = 65000;
 constexpr int kPortTries = 16;  // number of ports to try, since other programs may use some of them
@@ -67,7 +69,7 @@ void CNetThread::DistributeLoop() {
     watched[count] = {posted_.descriptor(), POLLIN, 0};
     if (poll(watched.data(), count + 1, wait == kForEver ? -1 : static_cast<int>(wait)) < 0 && errno != EINTR) {
       USYS_LOG("Distribute Thread[%u] select error!", index_);
-      platform::pause_ms(10);  // waits a little, since memory is short
+      platform::pause_ms(10);  // the reason may be that memory is short, and then a later try may succeed
     }
     if (watched[count].revents && !OnMessages()) return;
     for (size_t i = 0; i < count; ++i) {

@@ -54,7 +54,7 @@ class CNetThread {
   std::vector<CMsgBody> messages_ GUARDED_BY(lock_);
   platform::Event posted_{false};
 
-  // The following members are for the thread itself.
+  // Only the thread itself uses these members.
   CPtrQue pool_;
   std::map<uint32_t, Channel> channels_;  // the channels by their id
   std::thread thread_;

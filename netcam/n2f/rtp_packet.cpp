@@ -15,8 +15,8 @@ class Depacketiser {
  public:
   Depacketiser(RtpPacketBuf& packet, uint32_t codec) : packet_(packet), codec_(codec), head_(codec == kH265 ? 2 : 1) {}
 
-  // Returns the units. The result is empty if the payload contains nothing for a decoder. Returns nothing if the
-  // payload is damaged, or of a kind that is only used in interleaved packetisation.
+  // Returns the units, or an empty span if the payload contains nothing for a decoder. Returns no span if the payload
+  // is damaged, or of a kind that is only used in interleaved packetisation.
   std::optional<std::span<const uint8_t>> DepacketiseNal(std::span<uint8_t> payload) {
     if (payload.empty()) return payload;
     if (payload.size() < head_) return {};
@@ -114,9 +114,9 @@ bool RtpPacketBuf::Parse(RtpFormat& format) {
     const auto read = units.DepacketiseNal(payload);
     if (!read || read->empty()) ++format.errors;
     if (!read) return false;
-    result = *read;  // an empty result counts, too: without this packet, the ring would wait for its sequence number
-    // For a plain channel the codec isn't known at first. A parameter set of H.264 shows which payload type is the
-    // video.
+    result = *read;  // the packet is accepted even without data, since the ring waits for its sequence number
+    // The codec of a plain channel, which has no URL, isn't known at first. A parameter set of H.264 shows which
+    // payload type is the video.
     if (key && !format.size.width && told != kH265) {
       format.size = ReadSpsSize(units.sps.empty() ? format.sets.sps.bytes() : units.sps);
       if (format.size.width || !units.sps.empty()) format.SetPayloadCodec(type, kH264);

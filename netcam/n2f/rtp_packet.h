@@ -20,7 +20,7 @@ struct RtpFormat {
   bool depacketise = true;
   ParamSets sets;  // the parameter sets that were sent outside the stream
   PictureSize size;
-  uint32_t errors = 0;  // number of packets without anything for a decoder
+  uint32_t errors = 0;  // number of packets that were damaged or had nothing for a decoder
 };
 
 struct RtpPacketBuf {

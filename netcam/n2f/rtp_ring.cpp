@@ -6,9 +6,11 @@
 namespace quorlan {
 namespace {
 
-// If a packet is further behind the expected one, the sender has started to count anew.
+// A packet may be late by at most this many sequence numbers. If it is further behind the expected one, the sender has
+// started to count anew.
 constexpr uint16_t kLate = 4096;
-// If a packet is further ahead of the expected one, the sender has started to count anew.
+// A packet may be early by at most this many sequence numbers. If it is further ahead of the expected one, the sender
+// has started to count anew.
 constexpr uint16_t kFarAhead = 1024;
 constexpr uint32_t kLongestFrame = 4096;  // most packets in a frame
 constexpr uint64_t kOverdue = 100;        // ms after which a missing packet is given up
@@ -19,7 +21,7 @@ void CRtpDataRing::Put(RtpPacketBuf* packet, uint64_t now) {
   if (state_ == State::Collecting && ahead(*packet) == 0) {
     ++expected_;
     Append(packet);
-    return Flush();  // this packet was the missing one, so the packets after it can be delivered, too
+    return Flush();  // the packets that have waited for this one can be delivered, too
   }
   Flush();
   if (state_ != State::Unseen && ahead(*packet) >= 65536 - kLate) return pool_.PushFront(packet);
@@ -53,7 +55,7 @@ void CRtpDataRing::SkipOverdue(uint64_t now) {
 
 void CRtpDataRing::Flush() {
   while (RtpPacketBuf* const packet = std::exchange(slots_[expected_ % kSlots], nullptr)) {
-    // This packet is an old one, which had come twice.
+    // This is an old packet with another number, which isn't needed any more.
     if (packet->sequence != expected_) return pool_.PushFront(packet);
     ++expected_;
     if (state_ == State::Waiting && !packet->entry) {

@@ -1,6 +1,6 @@
 // Sorts a channel's packets and passes whole frames to its client, beginning with a key frame. If a packet is missing,
 // the ring waits for it until the next packet has waited for 100 ms, or until a packet comes that is 512 numbers
-// further. Then the client gets no frame until the next key frame.
+// further. Then the ring gives the missing packet up, and the client gets no frame until the next key frame.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -158,7 +158,7 @@ TEST_F(Ring, PacketsThatHoldNothingLeaveNoGap) {
   ring_.Put(buffer, now_);
   put(4, "7C 45", true);
   put(6, "7C 41 02", true);
-  put(5, "7C 81 01");  // this packet completes its frame, which doesn't have to wait for another one
+  put(5, "7C 81 01");  // this late packet completes the frame, which is delivered at once
   const auto frames = listener_->frames();
   ASSERT_EQ(frames.size(), 2u);
   EXPECT_EQ(frames[0].bytes, from_hex("00000001 65 80"));

@@ -9,8 +9,8 @@ namespace quorlan {
 class RtspLogin {
  public:
   RtspLogin(std::string user, std::string password) : user_(std::move(user)), password_(std::move(password)) {}
-  // Reads how the server wants the login, from the head of its 401 reply. Takes the first way that this class knows,
-  // and returns false if there is none.
+  // Reads the head of the server's 401 reply, and chooses the first kind of login in it that this class knows. Returns
+  // false if there is none.
   bool InitAuthorization(std::string_view head);
   // Returns the line with the login for a request. Returns an empty text as long as the server hasn't asked for a
   // login.

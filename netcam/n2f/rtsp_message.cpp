@@ -27,7 +27,7 @@ StreamItem interleaved_packet(std::span<const uint8_t> stream, const RtspPeer& f
   }
   const auto packet = in.bytes(length);
   if (!in.ok()) return {};
-  // The packet is an RTCP report, which isn't needed.
+  // The channels 0 and 2 carry RTP packets. All others carry RTCP reports, which aren't needed.
   if (channel != 0 && channel != 2) return {Kind::Skipped, in.position()};
   if (length > kLongestPacket) {
     USYS_LOG("CRtspSock::RecvTcpPacket, buffer too small, peer=%s:%hu", from.address.c_str(), from.port);

@@ -17,12 +17,14 @@ inline std::string_view as_text(std::span<const uint8_t> bytes) {
 // Returns the beginning of the text, up to the first of the characters in `ends`. Removes this beginning from the text,
 // together with that character.
 std::string_view take_until(std::string_view& text, std::string_view ends);
-// Returns whether the text has neither blanks nor control characters. Texts from a server are only put into a request
-// if they have none.
+// Returns whether the text contains neither blanks nor control characters. Only such texts from a server are put into a
+// request.
 bool is_plain_word(std::string_view text);
 
 struct RtspPeer {
-  std::string address;  // numeric address; empty if the URL has another one, since that may be a part of a login
+  // The URL's address if it is numeric, or else empty: other text in its place may be part of a login, and must not get
+  // into the log.
+  std::string address;
   uint16_t port = 0;
 };
 RtspPeer rtsp_peer(std::string_view url);

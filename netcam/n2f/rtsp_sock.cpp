@@ -14,7 +14,8 @@ namespace {
 constexpr int kOk = 200, kUnauthorized = 401;
 constexpr uint32_t kChecksToPlay = 2;
 constexpr size_t kLongestSession = 511;
-// Seconds after which a session ends if the server names no time-out; the time of two checks.
+// Seconds after which a session ends if the server names no time-out. CheckAlive() is called twice in this time, which
+// keeps the session alive.
 constexpr int64_t kUsualTimeout = 60;
 
 // Returns the time-out from the text after a session's id, such as ";timeout=20".

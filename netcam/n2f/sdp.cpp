@@ -31,8 +31,9 @@ bool is_absolute(std::string_view url) {
   return take_prefix(url, "rtsp:");
 }
 
-// Returns the URL that a control attribute stands for. A relative value is added to the URL that the server's answer
-// names as its base (RFC 2326, C.1.1), or else to the requested URL. "*" stands for this base itself.
+// Returns the URL that a control attribute stands for. A relative value is added to the base URL, and "*" stands for
+// the base URL itself. The base URL is the one that the server's answer names (RFC 2326, C.1.1), or else the requested
+// URL.
 std::string ResolveControl(std::string_view value, std::string_view url, std::string_view head) {
   if (is_absolute(value)) return std::string(value);
   const std::string asked(url);

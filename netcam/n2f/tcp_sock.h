@@ -1,5 +1,5 @@
 // The socket of a plain channel over TCP. With AddrMode::Give it connects to the peer and announces itself. Otherwise
-// it listens for one peer, whose first frame must announce that peer.
+// it listens for one peer, which must announce itself with its first frame.
 #pragma once
 #include "netcam/n2f/base_sock.h"
 

@@ -9,7 +9,7 @@
 namespace quorlan {
 namespace {
 
-// Number of checks without a sign of life from the peer after which the channel is closed.
+// The number of CheckAlive() calls that a channel survives without a sign of life from its peer.
 constexpr uint32_t kSilentChecks = 3;
 constexpr int kMostReports = 256;  // the most RTCP reports that are read at one check
 
@@ -44,7 +44,7 @@ CBaseSocket::Got CUdpSock::Recv(RtpPacketBuf& buffer) {
     LogChannel();
     return Got::Closed;
   }
-  // The datagram is longer than the buffer, so it was cut off.
+  // A datagram that is longer than the buffer was cut off, so it is ignored.
   if (static_cast<size_t>(length) > room.size()) return Got::Other;
   const auto packet = room.first(static_cast<size_t>(length));
   if (!connected_) return RecvFirst(packet, source, buffer);

@@ -11,13 +11,13 @@ namespace quorlan {
 
 class cap_transceiver;
 
-// The requests of one stream for still images that are still waiting for an answer.
+// A stream's requests for still images that have no answer yet.
 class still_captures : public usys_smartptr_mtbase {
  public:
   still_captures();
   ~still_captures() override;
   // Any thread may call both functions. `address` is the camera's, such as "192.168.1.20". `done` is called on the
-  // reactor's thread, or on another thread if the library stops at this moment. This call may come after stop() has
+  // reactor's thread, or on another thread if the library stops at this moment. It may still be called after stop() has
   // returned.
   void capture(usys_smartptr<usys_reactor> reactor, const std::string& address, QUORLAN_CAPTURE_CALLBACK done,
                void* ctx);

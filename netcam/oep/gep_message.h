@@ -1,5 +1,5 @@
-// The messages with which cameras are asked for still images. Each has a header of 76 bytes, and then elements with a
-// tag each. All numbers are big-endian.
+// The messages with which cameras are asked for still images. A message has a header of 76 bytes, followed by elements
+// that each begin with a tag. All numbers are big-endian.
 #pragma once
 #include <cstdint>
 #include <optional>

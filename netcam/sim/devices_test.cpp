@@ -105,7 +105,8 @@ TEST(Devices, FallSilentAndComeBack) {
   const int before = g_changes;
   camera.silent_control = without_parameters.silent_control = true;
   EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 2", "qzSIM1 2"}); }));
-  // There may be a further change, since the last one of the cameras' arrival may have been reported late.
+  // There may be more changes than these two: the last change at the cameras' arrival may have been reported only after
+  // `before` was read.
   EXPECT_GE(g_changes, before + 2);
   // A video packet shows that the camera is alive, but doesn't make it reachable again.
   device_table()->heard("qzSIM1");
@@ -168,8 +169,8 @@ TEST(Devices, AppearOnceTheMachineHasAddresses) {
   netsim::Camera camera(1);
   {
     const Library library;
-    // This task runs after the reactor's thread has read the addresses for the first time. The machine then gets a
-    // second address, and each address must ask its own network.
+    // When this task runs, the reactor's thread has read the machine's addresses once. Then the machine gets a second
+    // address, and the library must look for cameras from both.
     platform::Event looked{false};
     network_reactor()->post_task([&] {
       setenv("QUORLAN_LOCAL_IPV4", "127.0.0.1,127.0.1.1", 1);
@@ -254,7 +255,7 @@ TEST(FindResponse, VersionsAndLists) {
   EXPECT_THAT(absent(device(first)), ElementsAre(16, 19, 20, 21, 22));
 
   auto wrong = netsim::find_response(full, "127.0.0.2", id);
-  wrong[8] ^= 1;  // changes the proof that the camera has seen the request
+  wrong[8] ^= 1;  // changes the token, which proves that the camera has seen the request
   EXPECT_FALSE(unpack_find_response(wrong, id));
 }
 

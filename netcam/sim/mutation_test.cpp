@@ -38,8 +38,8 @@ auto rtp_parser(uint32_t codec) {
   };
 }
 
-// Returns a parser for a stream. It uses `next` to find each message or packet, and gives that to the parser for its
-// kind.
+// Returns a parser for a stream. It gives each message or packet that `next` finds to each of the parsers below,
+// whatever its kind is.
 auto stream_parser(const std::function<StreamItem(std::span<const uint8_t>)>& next) {
   return [next](std::span<const uint8_t> data) {
     for (StreamItem item; (item = next(data)).length; data = data.subspan(item.length)) {

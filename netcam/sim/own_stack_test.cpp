@@ -50,7 +50,7 @@ struct Library {
   }
 };
 
-// A stream of a camera that lists no size, and counts of the pictures that its caller gets.
+// Plays a camera that lists no size, and counts the pictures that come.
 class Player {
  public:
   explicit Player(const std::string& url, const std::string& recording = "") {
@@ -62,7 +62,7 @@ class Player {
   }
   ~Player() { stream->stop(); }
 
-  // Returns whether so many pictures come from now on without a gap. On a busy machine some pictures are left out, but
+  // Returns whether `in_a_row` successive pictures come from now on. On a busy machine some pictures are left out, but
   // not all the time.
   bool plays(int in_a_row = 12) {
     in_a_row_ = most_in_a_row_ = 0;

@@ -96,8 +96,8 @@ Camera::Camera(int number, CameraOptions options)
   if (discovery_socket_ < 0 || answer_socket_ < 0 || control_socket_ < 0) {
     throw std::system_error(errno, std::generic_category(), "simulated camera " + address_);
   }
-  // The socket has no address, since only such a socket receives broadcasts. It is bound to the loopback device
-  // instead. If that isn't allowed, on_discovery() checks who has sent a request.
+  // The discovery socket is bound to no address, since only such a socket receives broadcasts. It is bound to the
+  // loopback device instead. If that isn't allowed, on_discovery() checks who has sent a request.
   setsockopt(discovery_socket_, SOL_SOCKET, SO_BINDTODEVICE, "lo", 2);
   if (options_.scene) live_ = std::make_unique<LivePicture>(*this, options_);
   video_ = std::make_unique<Video>(*this, options_, services_);

@@ -50,10 +50,11 @@ struct CameraOptions {
   std::string serial;  // serial number; if empty, the camera uses "qzSIM" and its number
   std::string texts[3] = {"Simulated camera", "1.0", "SIM-1"};
   int8_t version = 3;
-  uint32_t flags = 0x48;  // bits of QUORLAN_FLAG_...: the camera takes still images, and its white balance has gains
+  // Bits of QUORLAN_FLAG_...: the camera takes still images, and its white balance is set by gains.
+  uint32_t flags = 0x48;
   std::vector<std::pair<uint16_t, uint16_t>> video = {{320, 240}}, still = {{640, 480}};
-  // The scene that the camera shows, as its parameters change it. Without a scene the camera plays a clip with numbered
-  // pictures.
+  // The scene that the camera shows. Its picture also depends on the camera's parameters. Without a scene the camera
+  // plays a clip with numbered pictures.
   std::optional<sim::Setting> scene;
   std::array<Range, 23> ranges = default_ranges();  // ranges of the parameters; the index is the parameter's id
   struct Network {
@@ -97,7 +98,7 @@ class Video;
 
 class Camera {
  public:
-  // `number` is n in the description above; throws an exception if the ports are in use.
+  // The camera gets the address 127.0.0.(number + 1). Throws an exception if the ports are in use.
   explicit Camera(int number, CameraOptions options = {});
   ~Camera();
 
@@ -105,7 +106,8 @@ class Camera {
   const std::string& address() const { return address_; }
   // Returns whether still images can be requested: their port is below 1024, so not every user may open it.
   bool has_still_port() const { return still_socket_ >= 0; }
-  // Return the URLs of the camera's video, without a login. "/plain" may be added to the HTTP URL.
+  // Return the URLs of the camera's video, without a login. If "/plain" is added to the HTTP URL, the JPEG pictures
+  // come without headers between them.
   std::string rtsp_url() const, http_url() const;
 
   int32_t para(int id);
@@ -115,19 +117,19 @@ class Camera {
   CameraOptions::Network network();
   void set_still(StillAnswer);
   int video_clients() const;
-  // Encodes the clips now. Otherwise the first client has to wait for that. On a busy machine this takes longer than
-  // the library waits.
+  // Encodes the clips now. Otherwise the first client has to wait until they are encoded, and on a busy machine the
+  // library may give up before that.
   void prepare_video();
   LivePicture* live_picture() const { return live_.get(); }  // returns null if the camera shows no scene
 
-  // These faults may be set at any time.
+  // These faults and settings may be changed at any time.
   std::atomic<bool> silent_discovery = false, silent_control = false;
   std::atomic<bool> silent_video = false;  // the camera accepts connections for video, but neither answers nor sends
   std::atomic<int> first_frame = 0;        // number of the frame with which the video begins for each client
   std::atomic<int> first_after = 0;        // milliseconds from a client's request to the first frame
-  std::atomic<int> udp_loss = 0;           // by UDP, one RTP packet in so many is lost; 0 loses none
-  // If this isn't 0, the camera sends no video through the RTSP connection. When a client asks for that, the camera
-  // answers with this status, or not at all with kNoAnswer.
+  std::atomic<int> udp_loss = 0;           // if this is n, every n-th RTP packet over UDP is lost; if it is 0, none is
+  // If this isn't 0, the camera sends no video through the RTSP connection. It answers a client that asks for that with
+  // this status. With kNoAnswer it doesn't answer such a client at all.
   std::atomic<int> refuse_connection = 0;
   static constexpr int kNoAnswer = -1;
   // Numbers of packets that are lost or sent twice; the RTP packets are counted from 0 for each client.

@@ -23,7 +23,8 @@ std::vector<uint8_t> LivePicture::take(int width, int height) {
 }
 
 int64_t LivePicture::bits_per_second() const {
-  // JPEG pictures need about eight times the bit rate that the parameter names.
+  // The parameter counts kilobits per second. Video in which every frame is a key frame needs about eight times as
+  // many.
   return int64_t{camera_.para(QUORLAN_PARA_BPS)} * 8000;
 }
 

@@ -15,7 +15,8 @@ struct RtpOptions {
   bool h265 = false;
   bool delimiters = false;  // whether each frame begins with a delimiter and a supplemental unit
   bool aggregate = false;   // whether small units share a packet
-  // Whether the camera also announces sound; over TCP it then sends its clock, which runs twice as fast as the video's.
+  // Whether the camera also announces sound. If so, it sends reports with its clock through the RTSP connection, and
+  // this clock runs twice as fast as the time stamps of the video.
   bool sound = false;
   uint16_t first_sequence = 0;
   int speed = 1;  // how many times faster the video is sent than its time stamps say

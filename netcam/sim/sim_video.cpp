@@ -294,7 +294,7 @@ bool RtspClient::send_frame() {
   return true;
 }
 
-// Sends a report with the camera's clock, which is done each second.
+// Sends a report with the camera's clock. This is done once a second.
 bool RtspClient::tell_clock() {
   platform::ByteWriter out(true);
   out.u32(0x24010000 | 28);  // the sign "$", the number 1 of the channel, and the length
@@ -342,8 +342,8 @@ void rtsp_client(Video& video, int connection) {
   RtspClient(video, connection).run();
 }
 
-// Sends JPEG pictures without end. They are parts of one answer, or follow each other directly if the client asks for
-// "plain".
+// Sends JPEG pictures without end. Each has a header of its own, unless the client asks for "/plain": then the pictures
+// follow each other directly.
 void http_client(Video& video, int connection) {
   std::string received;
   std::optional<Request> request;

@@ -11,7 +11,7 @@ TEST(SimVideo, PlaysInAnyClient) {
   av_log_set_level(AV_LOG_ERROR);
   using Login = CameraOptions::Login;
   struct {
-    const char* transport;  // a protocol for RTSP video; or, if this begins with "/", the end of the URL for HTTP video
+    const char* transport;  // protocol of the RTSP video, or the end of the URL of the HTTP video, such as "/plain"
     Login login;
     bool sets_in_sdp;
   } cases[] = {{"udp", Login::None, true},

@@ -35,7 +35,8 @@ TEST(Timers, FireInOrderAndKeepTheirPeriod) {
   EXPECT_EQ(fired, "p");
   queue.expire(1012);
   EXPECT_EQ(fired, "pab");
-  EXPECT_EQ(queue.wait(1012), 988);  // the timer ran 1 ms late, so it is due again after 999 ms
+  // The periodic timer was called at 1001 instead of 1000 ms, but is due again at 2000 ms.
+  EXPECT_EQ(queue.wait(1012), 988);
 
   struct {
     int late, next;

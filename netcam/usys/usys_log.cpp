@@ -28,8 +28,8 @@ std::string without_secrets(std::string_view text) {
       out.append(word.substr(0, url + 3)).append("***");
       word.remove_prefix(login);
     }
-    // Replaces every query, and every value in a path, too: some cameras expect the login there, and requests contain
-    // such paths.
+    // Replaces everything behind a "?", and in a path also everything behind a "=", since some cameras expect the login
+    // there.
     const size_t value = word.find_first_of(word.find('/') == std::string_view::npos ? "?" : "?=");
     out.append(word.substr(0, value));
     if (value != std::string_view::npos) out.append(1, word[value]).append("***");

@@ -27,8 +27,8 @@ usys_timer_ref reactor_timer_queue::schedule(uint64_t now, uint32_t delay, bool 
 
 bool reactor_timer_queue::cancel(const usys_timer_ref& timer) {
   if (!timer) return false;
-  // Destroyed after the lock is released: the handler may hold the last reference to an object that cancels timers
-  // itself.
+  // `dropped` is destroyed after the lock is released: the handler may hold the last reference to an object that
+  // cancels timers itself.
   std::function<void()> dropped;
   const platform::Lock guard(lock_);
   dropped.swap(timer->handler);
@@ -122,7 +122,8 @@ void usys_reactor::register_handler(usys_smartptr<usys_socket_handler> handler) 
 }
 
 bool usys_reactor::remove_handler(const usys_socket_handler* handler) {
-  // Destroyed after the lock is released, since this may destroy the handler.
+  // `dropped` may be the last reference to the handler. It is destroyed after the lock is released, since the handler's
+  // destructor may call a callback of the library's caller.
   usys_smartptr<usys_socket_handler> dropped;
   const platform::Lock guard(handler_lock_);
   const auto found = std::find_if(handlers_.begin(), handlers_.end(), [&](auto& h) { return h.get() == handler; });

@@ -30,7 +30,7 @@ class usys_socket_handler : public virtual usys_smartptr_mtbase {
   int socket_ = -1;
 };
 
-// A call that was scheduled. Whoever has scheduled it keeps the timer to be able to cancel the call.
+// A scheduled call. Whoever has scheduled it can keep this object to cancel the call later.
 struct usys_timer : usys_smartptr_mtbase {
   uint32_t interval = 0;          // milliseconds between two calls, or 0 if the handler is called only once
   std::function<void()> handler;  // the function to call; empty once the timer is cancelled

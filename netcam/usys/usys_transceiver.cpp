@@ -50,7 +50,7 @@ bool usys_transceiver::send_datablock(std::vector<uint8_t> message) {
       return false;
     }
     queue_.push_back(std::move(message));
-    // The reactor is already waiting until the socket can take the message before this one.
+    // If an earlier message is still in the queue, the reactor is already waiting until the socket can take it.
     if (queue_.size() > 1) return true;
   }
   reactor_->notify();

@@ -55,8 +55,8 @@ class usys_transceiver_udp : public usys_transceiver {
 
  protected:
   virtual void handle_input(std::span<const uint8_t> datagram, uint32_t source) = 0;
-  // Called after an error. The socket stays open if this function returns true, and is closed otherwise. A socket that
-  // is only full has no error.
+  // Called after an error, but not if the socket merely can't take more data now. The socket stays open if this
+  // function returns true, and is closed otherwise.
   virtual bool survives_error() { return false; }
   Sent send_front(std::span<const uint8_t> message) override;
   uint32_t send_address_ = 0;  // receiver of the datagrams, if the socket isn't connected
@@ -78,8 +78,8 @@ class usys_transceiver_tcp : public usys_transceiver {
  protected:
   static constexpr int64_t kFrameLimit = 8 << 20;
   virtual void on_connected() = 0;
-  // Returns the length of the frame that begins here, or 0 if more bytes are needed to know the length. If the result
-  // is negative, the bytes are no frame, and the connection is closed.
+  // Returns the length of the frame at the beginning of `received`, or 0 if more bytes are needed to know the length.
+  // If the result is negative, the bytes are no frame, and the connection is closed.
   virtual int64_t frame_length(std::span<const uint8_t> received) = 0;
   // Handles a frame; returns false to close the connection.
   virtual bool handle_input(std::span<const uint8_t> frame) = 0;
