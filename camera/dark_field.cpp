@@ -16,7 +16,7 @@ namespace {
 
 constexpr int kMostFrames = 257;
 constexpr uint32_t kHeaderBytes = 54;
-constexpr int kBrightestDark = 64;  // mean luma of a picture that still counts as dark
+constexpr int kBrightestDark = 64;  // the largest mean luma of a picture that still counts as dark
 // A hot pixel is brighter than most pixels around it by more than kHotAbove, so the glow of a sensor isn't hot. It is
 // compared with pixels that are kAround away, since demosaicing spreads its light over nearer ones.
 constexpr int kHotAbove = 16, kAround = 4;
@@ -60,7 +60,7 @@ bool is_marked(const uint8_t* image, size_t pixels) {
   return true;
 }
 
-// Returns the level that nine of ten samples reach.
+// Returns the highest level that nine of ten samples have or exceed.
 int common_level(const std::vector<uint8_t>& levels) {
   std::array<size_t, 256> counts{};
   for (const uint8_t level : levels) ++counts[level];
@@ -227,7 +227,8 @@ void IDfcBaseImpl::end_capture() {
   if (taken > 0) {
     const size_t size = static_cast<size_t>(width_) * height_ * 3;
     DarkImage image(allocate<uint8_t>(size));
-    // Samples are rounded, since a low gamma turns each level that stays in the dark into a visible grey.
+    // The means of samples are rounded, not cut. Means that are too small would leave some light in a dark picture,
+    // which a low gamma turns into a visible grey.
     const uint32_t half = apart_ ? 128 : 0;
     for (size_t i = 0; image && i < size; ++i)
       image[i] = static_cast<uint8_t>(std::min<uint32_t>((sums[apart_ ? i / 3 : i] / taken + half) >> 8, 255));
@@ -320,7 +321,7 @@ HRESULT IDfcBaseImpl::import_image(const char16_t* path) {
   if (width <= 0 || height <= 0) return E_FAIL;
   const size_t row = static_cast<size_t>(width) * 3, pitch = row_bytes(width);
   const uint64_t size = kHeaderBytes + static_cast<uint64_t>(pitch) * static_cast<uint64_t>(height);
-  // The limit holds even if the file claims to be larger.
+  // A file that is larger than `size` isn't read: it can't hold an image of this size.
   const auto data = platform::read_file(platform::to_utf8(path), size);
   if (!data || data->size() != size) return E_FAIL;
   platform::ByteReader file(*data);

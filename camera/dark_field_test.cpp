@@ -117,8 +117,8 @@ TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   EXPECT_EQ(picture, wanted);
 }
 
-// An image that was captured from samples is taken off samples, even after it was exported or taken out and put back.
-// Other images, such as those of earlier versions, are taken off pictures.
+// An image that was captured from samples is subtracted from samples, even after it was exported or taken out and put
+// back. Other images, such as those of earlier versions, are subtracted from pictures.
 TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   IDfcBaseImpl camera(kWidth, kHeight, 2);
   camera.enable(true);

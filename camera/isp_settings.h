@@ -1,5 +1,5 @@
-// The picture settings of a camera as they are stored: bytes 256 to 391 of a parameter-group record, and what a camera
-// carries over when its resolution changes. All values are little-endian, so the struct is the format.
+// The picture settings of a camera, which stay the same when the camera's resolution changes. A PgtRecord holds an
+// IspSettings in its bytes 256 to 391. The struct is stored byte for byte, with little-endian values.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -17,7 +17,7 @@ enum IspProcessFlag : uint8_t {  // The stages of the pipeline that may run.
   kIspLinear = 0x04,
   kIspColor = 0x08,  // the colour matrix, hue, saturation and tone
   kIspBlackBalance = 0x20,
-  kIspWorkers = 0xC0,  // tells that the pipeline has worker threads, and switches no stage
+  kIspWorkers = 0xC0,  // not a stage, but set while the pipeline has worker threads
 };
 
 enum IspOption : uint32_t {

@@ -20,7 +20,8 @@ struct Move {
 struct Form {
   std::array<uint8_t, kTag> tag;
   uint16_t size;
-  std::array<Move, 5> moves;  // the parts of an old record that move into a present one, whose other bytes are zero
+  // What is copied from a stored record into a PgtRecord; the other bytes of the PgtRecord become 0.
+  std::array<Move, 5> moves;
 };
 constexpr Form kForms[] = {
     {{0xC5, 0xF5, 0x7D, 0x7B, 0xF3, 0xD0, 0x55, 0x4E, 0xBB, 0x74, 0xB8, 0xAD, 0x97, 0xEE, 0xB2, 0x88},

@@ -39,7 +39,7 @@ TEST(ParameterGroup, EmptyListsOfOneModelDifferByWhiteBalanceMode) {
   EXPECT_EQ(records.size(), 0u);
 }
 
-// Fills each older record with its own offsets, so that each byte tells where it came from.
+// Each byte of an older record has a value that depends on its offset, so that it tells where it came from.
 TEST(ParameterGroup, OlderLayoutsAreConverted) {
   struct Old {
     std::array<uint8_t, 16> tag;
@@ -92,7 +92,7 @@ TEST(ParameterGroup, OlderLayoutsAreConverted) {
       EXPECT_EQ(now[at], from < 0 ? 0 : byte(from)) << old.size << " at " << at;
     };
     is(367, 367);
-    is(376, -1);  // this layout has no black-balance rectangle yet
+    is(376, -1);  // the older layouts have no black-balance rectangle
     is(392, old.speed), is(394, old.speed + 2), is(395, old.fan), is(398, old.black_level), is(400, old.tec_target);
     EXPECT_EQ(records[1].name[127], 0) << "a name always ends";
   }

@@ -4,7 +4,8 @@
 #include "platform/types.h"
 
 struct IUnknown {
-  // Returns E_NOINTERFACE, with *out null, or E_POINTER on failure.
+  // Returns E_POINTER if `out` is null. If the object doesn't have this interface, returns E_NOINTERFACE and sets *out
+  // to null.
   virtual HRESULT QueryInterface(const Guid& iid, void** out) = 0;
   // AddRef and Release count nothing and return 2, since the object lives until its library closes it.
   virtual uint32_t AddRef() = 0;

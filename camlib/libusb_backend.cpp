@@ -1,4 +1,4 @@
-// The back end for real cameras, on libusb. They need a udev rule that lets the user open them.
+// The back end for real cameras, on libusb. The system needs a udev rule that lets the user open the cameras.
 #include <libusb.h>
 
 #include <algorithm>
@@ -44,7 +44,7 @@ class Events {
         while (!ending_) libusb_handle_events_completed(context_, nullptr);
       });
     }
-    users_++;  // isn't reached if the thread can't start, since that throws
+    users_++;  // isn't reached if the thread can't start, since std::thread throws then
   }
   void remove() {
     platform::Lock guard(lock_);
@@ -209,7 +209,7 @@ class LibusbBackend final : public UsbBackend {
     if (n >= 0) libusb_free_device_list(devices, 1);
   }
 
-  libusb_context* const context_ = start();  // null if this machine has no USB
+  libusb_context* const context_ = start();  // null if libusb couldn't start
   Events events_{context_};
 };
 

@@ -1,4 +1,5 @@
-// Draws stars and a planet. Lengths are pixels of a sensor that is 1280 wide, counted from its middle.
+// Draws stars and a planet. All lengths are in pixels of a sensor that is 1280 pixels wide, and positions are counted
+// from the middle of the picture.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -22,8 +23,8 @@ class Sky : public Scene {
 
  protected:
   float place_of_row(int y) const { return (static_cast<float>(y) - middle_y_) * step_y_; }
-  // Adds light(distance from centre) to the pixels of a row that are at most `reach` away from centre. The row begins
-  // at pixel x.
+  // Adds light(distance from `centre`) to the pixels of a row that are at most `reach` away from `centre`. `out` holds
+  // the row from pixel x on.
   template <class F>
   void stamp(float centre, float reach, int x, std::span<float> out, F light) const {
     const int first = static_cast<int>(std::ceil((centre - reach) / step_x_ + middle_x_)),
@@ -40,7 +41,8 @@ class Stars : public Sky {
  public:
   Stars(int width, int height) : Sky(width, height) {
     Chance chance(5);
-    while (field_.size() < 650) {  // the stars lie in a square that covers the picture however it turns and drifts
+    // The stars fill a square that is large enough to cover the picture at every turn and drift.
+    while (field_.size() < 650) {
       const float faint = chance(0, 1), warmth = chance(-0.12f, 0.12f), peak = (40 + 160 * faint * faint) / 255;
       field_.push_back({chance(-1000, 1000),
                         chance(-1000, 1000),

@@ -1,6 +1,6 @@
 // Draws a smear of stained cells around a stage micrometer, in transmitted light. The slide is painted once for each
-// size, and a frame is a cut from this painting. Lengths are micrometers from the middle of the slide, with y
-// downwards.
+// picture size, and each frame shows a part of this painting. Lengths are in micrometers from the middle of the slide,
+// with y downwards.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -17,7 +17,8 @@ namespace sim {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-// Half the field's width, and how far the field drifts: the stage micrometer never leaves the picture.
+// The width of the part of the slide that a picture shows, and how far this part drifts to each side. The drift is so
+// small that the stage micrometer never leaves the picture.
 constexpr float kField = 400, kDriftX = 85, kDriftY = 45;
 
 // Returns a smooth texture between -1 and 1, with grains of size 1.
@@ -31,13 +32,15 @@ float grain(float x, float y) {
   return mix(mix(corner(0, 0), corner(1, 0), x - left), mix(corner(0, 1), corner(1, 1), x - left), y - top) / 32768 - 1;
 }
 
-// Returns the share of a pixel that lies inside an edge. depth tells how far inside the middle of the pixel lies.
+// Returns how much of a pixel lies inside an outline, from 0 to 1. `depth` is the distance of the pixel's middle from
+// the outline, and is negative outside. `blur` is the width of the smeared edge.
 float inside(float depth, float blur) {
   const float t = std::clamp(depth / blur + 0.5f, 0.f, 1.f);
   return t * t * (3 - 2 * t);
 }
 
-// A circle, bent by waves that go two, three and four times round.
+// A circle with a wavy outline. Its radius varies by the sum of three waves, which have 2, 3 and 4 periods round the
+// circle.
 struct Outline {
   float x, y, radius;
   std::array<float, 6> waves{};
@@ -123,7 +126,8 @@ struct Stroke {
   }
 };
 
-// Writes text. Signs are 4 wide and 7 high, from (x, y) down; m stands for itself and u for "micro".
+// Writes text on the slide. Signs are 4 wide and 7 high, and (x, y) is the top-left corner of the first one. The letter
+// u is drawn as the sign for "micro".
 void engrave(std::string_view text, float x, float y, std::vector<Stroke>& to) {
   for (const char sign : text) {
     const auto line = [&](float x0, float y0, float x1, float y1) {
@@ -181,14 +185,14 @@ std::vector<Stroke> engrave_micrometer() {
   return strokes;
 }
 
-// The light that passes the slide, where 255 is all of it.
+// The painted slide. Its planes hold how much light passes through each pixel, from 0 to 255.
 struct Painting {
   Painting(int sensor_width, int sensor_height);
   void paint_row(int y, std::span<const Cell>, std::span<const Stroke>, std::vector<Stain>& stains);
 
   const int field_width, field_height;
   const float per_x, per_y;      // number of pixels in a micrometer
-  const int margin_x, margin_y;  // pixels around the field, into which it drifts
+  const int margin_x, margin_y;  // width of the border into which the field can drift, in pixels
   const int width, height;
   std::array<std::vector<uint8_t>, 3> planes;
 };
@@ -280,7 +284,8 @@ class Slide : public Scene {
   }
 
  private:
-  // Whether the painting has half the size, since the largest sensors have more pixels than the lens has detail.
+  // Whether the painting has half the sensor's width and height. That is enough for the largest sensors, which have
+  // more pixels than the lens has detail.
   const bool halved_;
   const std::shared_ptr<const Painting> painting_;
   int left_ = 0, top_ = 0;

@@ -9,7 +9,7 @@
 namespace sim {
 namespace {
 
-// kFullExposure is the number of microseconds until white clips.
+// kFullExposure is the exposure time, in microseconds, at which white reaches the greatest level.
 constexpr double kNeutralKelvin = 6500, kFullExposure = 16000;
 constexpr int kTones = 1024;
 using Matrix = std::array<std::array<float, 3>, 3>;  // rows and columns are in the order blue, green, red
@@ -34,7 +34,8 @@ ROW_FUNCTION void mix(const float* blue, const float* green, const float* red, s
   }
 }
 
-// Returns the matrix that applies the balance, and then a turn and a stretch around the axis of grey.
+// Returns the matrix that applies the white balance, the hue and the saturation. The hue turns colours around the axis
+// of grey, and the saturation stretches their distance from this axis.
 Matrix colour_matrix(const Controls& c) {
   const double angle = c.hue * std::numbers::pi / 180, gains[] = {c.balance.blue, 1, c.balance.red};
   const double stretch = 1.6 * c.saturation;  // the colours of a sensor overlap, so every camera stretches them

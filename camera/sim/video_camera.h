@@ -1,5 +1,5 @@
-// A simulated camera that finishes its pictures itself, as video devices and network cameras do. Its owner turns what
-// it was told into Controls, and writes back what the automatic modes chose.
+// A simulated camera that finishes its pictures itself, as video devices and network cameras do. Its owner translates
+// the settings of the simulated device into Controls, and takes over what the automatic modes have chosen (Advice).
 #pragma once
 #include <array>
 #include <cstddef>
@@ -13,7 +13,7 @@
 
 namespace sim {
 
-struct Gains {  // Gains of red and blue, where green has 1.
+struct Gains {  // Gains of red and blue; that of green is always 1.
   double red = 1, blue = 1;
 };
 // Returns the gains for a temperature and a tint. A higher temperature makes the picture warmer, a higher tint less
@@ -24,26 +24,28 @@ double tint_of(Gains);
 
 struct Controls {
   double exposure_us = 10000, gain = 1;
-  double target = 1;  // brightness that automatic exposure aims at, as a factor on the usual brightness
+  double target = 1;  // target of automatic exposure, where 1 is the usual brightness
   Gains balance;
-  // Where the balance is measured, in the unflipped picture from the top; an empty rectangle means the whole picture.
+  // The area in which white balance measures. It lies in the unflipped picture, with rows counted from the top; an
+  // empty rectangle means the whole picture.
   Rect32 area{};
   double brightness = 0;  // an offset on the picture, where white is 1
   double hue = 0;         // in degrees
   double contrast = 1, saturation = 1, gamma = 1;
   double sharpness = 0, denoise = 0;  // from 0 to 1
-  bool skips = false;                 // smaller sizes skip pixels in place of binning them, which gives more noise
+  bool skips = false;                 // smaller pictures skip pixels instead of binning them, and so have more noise
   bool negative = false, flip_h = false, flip_v = false;
 };
 
 // What the automatic modes choose for the next picture.
 struct Advice {
-  double exposure_us;  // the exposure that is a step nearer to the target
+  double exposure_us;  // an exposure that brings the brightness a step nearer to the target
   Gains balance;
 };
 
-// Makes pictures as the Controls of its owner say. Only one thread at a time may use an object. In place of the chart
-// it shows the slide, without drift and always with the same noise, so that two pictures differ only by their controls.
+// Makes pictures as the Controls of its owner say. Only one thread at a time may use an object. If the scene is set to
+// Subject::Chart, the pictures show the slide instead, without drift and always with the same noise, so that two
+// pictures differ only by their controls.
 class VideoCamera {
  public:
   explicit VideoCamera(Setting setting) : setting_(std::move(setting)) {}

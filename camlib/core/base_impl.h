@@ -213,8 +213,8 @@ class BaseImpl final : public IZentrix,
   HRESULT get_Revision(uint16_t* revision) override;
 
  private:
-  // IZentrixST4 is implemented by an object of its own, since its functions have the same names as those of IZentrix,
-  // but no checks.
+  // GuidePort implements IZentrixST4 for the camera. BaseImpl can't do so itself, since it already has functions of the
+  // same names for IZentrix. Unlike those, the functions here don't check their arguments.
   struct GuidePort final : IZentrixST4 {
     explicit GuidePort(BaseImpl& camera) : camera(camera) {}
     HRESULT QueryInterface(const Guid& iid, void** out) override { return camera.QueryInterface(iid, out); }
@@ -235,15 +235,15 @@ class BaseImpl final : public IZentrix,
   // ---- Properties
   const ResolutionEntry& size() const { return helper_->info().size[helper_->ResolutionIndex()]; }
   int find_size(int width, int height, uint32_t count) const;  // returns the index of the size, or -1 if there is none
-  // Converts a region of the picture, at the present size, to rows of the raw frame. A region of zeros means the whole
-  // picture, in the result, too. Returns nothing if the region is not valid.
+  // Converts a region of the picture at the present size to a RawRect. If all four numbers are 0, the region is the
+  // whole picture, and the result has only zeros, too. Returns nothing if the region is not valid.
   std::optional<RawRect> region(int x, int y, int width, int height) const;
   HRESULT put_trigger_mode(int value);
   HRESULT put_rotation(int angle);
   HRESULT put_demosaic(uint32_t option, int value);
   HRESULT get_demosaic(uint32_t option, int* method) const;
   int hidden_bits() const;
-  // Returns the bits of a sample in the present images.
+  // Returns the number of bits that a sample has in the present images.
   int depth() const { return helper_->sensor_depth() - hidden_bits(); }
   HRESULT transfer(const UsbRequest& request, std::span<uint8_t> data);
   HRESULT transfer_eeprom(uint8_t request, uint32_t address, uint8_t* buffer, uint32_t length);

@@ -8,9 +8,9 @@ namespace {
 
 constexpr int kBlock = 256;  // number of samples of the new row that are made at a time
 
-// Makes a row of the result. apart is the distance between samples of one colour: 2 in a mosaic, else 1. Every group of
-// `apart` neighbouring rows in the result is made of the same apart * factor source rows, and the same holds for
-// columns.
+// Makes a row of the result. `apart` is the distance between samples of one colour: 2 in a mosaic, otherwise 1. In a
+// mosaic, two neighbouring rows of the result are made from the same 2 * factor source rows: one from the even rows
+// among these, the other from the odd ones. The same holds for columns.
 template <class S, int factor, int apart, bool average>
 [[gnu::always_inline]] inline void reduce_row(const S* from, size_t width, S* to, int out_width, uint32_t white) {
   uint32_t sums[kBlock * factor];

@@ -1,8 +1,9 @@
 #include "camlib/core/callbacks.h"
 
 namespace {
-// The innermost CameraCallbacks::Inside of this thread. initial-exec gives the variable a fixed place, as the program's
-// own variables have. Without it a loaded library gets such places later, and the thread sanitizer reports races there.
+// The innermost CameraCallbacks::Inside of this thread. With initial-exec, the variable lies in the memory that each
+// thread has from its start. Otherwise a loaded library gets the variable's memory only when a thread first uses it,
+// and the thread sanitizer reports races there.
 [[gnu::tls_model("initial-exec")]] thread_local const void* t_inside = nullptr;
 }  // namespace
 

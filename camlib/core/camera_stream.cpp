@@ -202,7 +202,8 @@ ZentrixGrabError CameraStream::error_kind() const {
   return error_kind_;
 }
 
-// Drops the dark field if it was captured at another size, part of the sensor or binning, since it wouldn't fit.
+// Drops the dark field if it doesn't fit any more: if it was captured at another size, in another region or with other
+// binning.
 void CameraStream::reset_dark_field() {
   const std::shared_ptr<IspPipeline> p = helper_.pipeline();
   IDfcBaseImpl* const dark = isp_dark_field(p.get());

@@ -15,7 +15,7 @@ TEST(CameraStream, StandsStillWhileItIsChangedAndShowsNothingOlder) {
   const auto on_event = [](uint32_t, void* ctx) { static_cast<platform::Event*>(ctx)->set(); };
   ASSERT_EQ(stream.start({.event = on_event, .event_ctx = &image}), S_OK);
   for (const uint8_t binning : {2, 4, 1}) {
-    stream.flush();  // the queue is emptied, since only a few images may wait
+    stream.flush();  // the queue is emptied, since no more events come while it is full
     ASSERT_TRUE(image.wait(60000));
     const auto change = [&] {
       const uint32_t frames = camera.sim->frames_sent();

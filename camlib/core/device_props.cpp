@@ -68,7 +68,8 @@ HRESULT BaseImpl::transfer(const UsbRequest& request, std::span<uint8_t> data) {
                                                                            : hresult_from_code(error);
 }
 
-// Reads or writes the EEPROM in pieces, since the length of a request is limited, and only up to its last address.
+// Reads or writes the EEPROM in pieces, since a request can't be longer than kLongestRequest. Bytes beyond the end of
+// the EEPROM are left out.
 HRESULT BaseImpl::transfer_eeprom(uint8_t request, uint32_t address, uint8_t* buffer, uint32_t length) {
   if (!buffer) return E_POINTER;
   if (length == 0 || address >= kEepromBytes) return E_INVALIDARG;

@@ -25,7 +25,7 @@ std::vector<Found> find_cameras() {
   return all;
 }
 
-// Returns the name to show. Cameras of one model are numbered: " #1", " #2".
+// Returns the name to show. If there are several cameras of a model, a number follows the name: " #1", " #2".
 std::u16string shown_name(const std::vector<Found>& all, size_t which) {
   const auto alike = [&](const Found& f) { return f.model == all[which].model; };
   std::u16string name = all[which].model->name;
@@ -35,7 +35,8 @@ std::u16string shown_name(const std::vector<Found>& all, size_t which) {
   return name;
 }
 
-// Opens a camera by the id of its device, without the prefix character. The device needn't be connected yet.
+// Opens a camera by the id of its device. `prefix` is the character that stood before this id, or 0 if there was none.
+// The device needn't be connected yet.
 HZentrix open_camera(char16_t prefix, std::u16string_view id) {
   const auto identity = parse_usb_id(id);
   const ModelTableEntry* row =

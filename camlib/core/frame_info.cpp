@@ -26,8 +26,8 @@ int16_t CameraStream::recent_temperature() {
   return temperature_;
 }
 
-// index is that of the image's size. binning is the factor by which the library has binned the frame; the camera may
-// have binned it before, to reach the size.
+// Returns the exposure, gain and scale of an image. `index` is the index of its size. `binning` is the factor by which
+// the library has binned the frame; the camera may have binned it before, to reach that size.
 Taken CameraStream::taken(const Exposed& exposed, uint32_t index, int binning) {
   const ResolutionEntry& s = helper_.info().size[index];
   ZentrixFrameInfo info{.exposure = exposed.time,

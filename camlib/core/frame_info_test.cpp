@@ -40,8 +40,8 @@ TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   Zentrix_get_PixelSize(c.camera, 0, &sensor, nullptr);
   const struct {
     bool still;
-    // Sensor pixels along a side of an image pixel. At the live size of 1024 x 768 there are 2, and the library bins 3
-    // of these pixels into one.
+    // Number of sensor pixels along a side of an image pixel. For the live image it is 6: the camera makes one pixel
+    // from 2 to reach the size of 1024 x 768, and the library then bins 3 of these pixels into one.
     int binning;
   } cases[] = {{false, 6}, {true, 1}};
   for (const auto& [still, binning] : cases) {
@@ -78,8 +78,9 @@ TEST(FrameInfos, OfAClosedCameraAreNotTheNextOnes) {
   other.join();
 }
 
-// The live picture adds up 2 x 2 pixels. Only automatic exposure may expose a still longer to make it as bright: here
-// the user has set the time, which stays.
+// A pixel of the live picture is the sum of 2 x 2 pixels, but the still has another size and isn't binned. Automatic
+// exposure may expose a still longer to make it as bright. Here the user has set the exposure time, so the still must
+// keep it.
 TEST_F(FrameInfo, AStillIsExposedAsTheUserHasSet) {
   Zentrix_put_AutoExpoEnable(c.camera, 0);
   Zentrix_put_ExpoTime(c.camera, 10000);
@@ -90,7 +91,8 @@ TEST_F(FrameInfo, AStillIsExposedAsTheUserHasSet) {
   EXPECT_EQ(pull(true).exposure, 10000u);
 }
 
-// The stream is paused, and so is automatic exposure: only the still changes the exposure of the sensor.
+// While the stream is paused, automatic exposure is paused, too. So the sensor's exposure is changed only by the still,
+// which must also change it back.
 TEST_F(FrameInfo, AfterAStillTheLivePictureIsExposedAsBefore) {
   Zentrix_put_AutoExpoEnable(c.camera, 1);
   ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);

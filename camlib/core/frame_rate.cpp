@@ -35,10 +35,11 @@ bool CFrameRate::frame(uint64_t now_ms) {
   return off_ || limit_ == 0 || deliver(now_ms);
 }
 
-// Whether this frame may be delivered. Frames never come exactly on time: if a frame was late, by up to kLateMs, the
-// next one may follow it sooner by as much.
+// Whether this frame may be delivered. Frames never come exactly on time, so a frame that is up to kLateMs late doesn't
+// delay the next one.
 bool CFrameRate::deliver(uint64_t now_ms) {
-  const uint64_t now = now_ms * limit_, interval = 1000;  // both count in steps of 1 / limit_ ms
+  // now and interval count in units of 1 / limit_ ms, so that the interval between frames is always 1000.
+  const uint64_t now = now_ms * limit_, interval = 1000;
   if (now < due_) return false;
   due_ = std::max(due_, now - std::min(now, kLateMs * limit_)) + interval;
   return true;

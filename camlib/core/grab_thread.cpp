@@ -92,8 +92,8 @@ void CameraStream::finish_grab(CameraBuffer& slot, int result) {
   if (result == kGrabRecoverable) await_recovery();
 }
 
-// Calls the error callback, and waits until recovered is called, since before that every grab would fail. The callback
-// may leave the recovery to another thread.
+// Calls the error callback, and then waits until `recovered` is called, since every grab would fail before that. It
+// waits no longer than kPatience. The callback may leave the recovery to another thread.
 void CameraStream::await_recovery() {
   constexpr std::chrono::seconds kPatience{5};
   const auto callback = callbacks_.error.get();

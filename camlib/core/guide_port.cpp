@@ -52,7 +52,7 @@ int DllST4Connect(int connect) {
   GuidePort& p = port();
   platform::Lock guard(p.lock);
   if (connect) return guarded(false, [&]() REQUIRES(p.lock) { return p.connect(); });
-  // Without this, reset would stop a stream that somebody else has started on this camera.
+  // Without ReleaseHandle, the destructor of CEzusb would stop a stream that somebody else has started on this camera.
   if (p.camera) p.camera->ReleaseHandle();
   p.camera.reset();
   p.adapter.reset();

@@ -17,9 +17,9 @@
 namespace {
 
 constexpr int kProcessors = 8;
-constexpr int kBusy = 18;  // percentage of load from which on the thread yields to others
+constexpr int kBusy = 18;  // the thread yields to others while the load is at least this many percent
 
-// Nobody waits for the thread to end, since it may get no processor for seconds. So it takes no lock, and ends by
+// The watching thread may get no processor for seconds, so nobody waits for it to end. It takes no lock, and ends by
 // itself when g_turn changes.
 platform::Mutex g_lock;
 int g_users GUARDED_BY(g_lock) = 0;
@@ -46,7 +46,8 @@ void spin_millisecond(bool yield) {
 
 void watch(unsigned turn) {
   const sched_param none{};
-  if (sched_setscheduler(0, SCHED_IDLE, &none) != 0) return;  // the thread must never take a processor from anybody
+  // With any other policy the thread would take a processor from others.
+  if (sched_setscheduler(0, SCHED_IDLE, &none) != 0) return;
   const int file = open("/proc/stat", O_RDONLY | O_CLOEXEC);
   std::array<SystemTimes, 50> ring;
   for (size_t n = 0; g_turn == turn; n++) {

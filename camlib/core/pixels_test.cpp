@@ -209,8 +209,8 @@ TEST(RawImages, AreTheFramesOfTheSensorInOrder) {
   }
 }
 
-// Raw images are pulled with several values for bits. Their samples are copied as they are, so images with 16-bit
-// samples must be refused for 8 bits, where the buffer may have one byte for each.
+// Raw images are pulled with several values of `bits`. Their samples are copied as they are. With 8 bits the caller's
+// buffer may have only one byte for each sample, so an image with 16-bit samples must be refused.
 TEST(RawImages, OverrunNoBufferForBytes) {
   for (const int high : {0, 1}) {
     OpenCameraForTest c(u"Usb3SonyCmos2M3Alt");
@@ -230,7 +230,8 @@ TEST(RawImages, OverrunNoBufferForBytes) {
   }
 }
 
-// This size has 640 x 480 pixels, but a raw frame of 2048 x 240 samples: a buffer for the pixels alone is too small.
+// Size 1 of this camera has 640 x 480 pixels, but its raw frames have 2048 x 240 samples, which don't fit into a buffer
+// for the pixels alone.
 TEST(RawImages, OverrunNoBufferOfTheSize) {
   OpenCameraForTest c(u"Usb2FpgaCcdA3M1");
   Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1);
@@ -246,8 +247,8 @@ TEST(RawImages, OverrunNoBufferOfTheSize) {
   EXPECT_EQ(room.back(), 0xA5);
 }
 
-// The window that the camera sends is wider than the region. The image must still be exactly the region's part of the
-// full frame, whichever colour the window begins with.
+// The camera sends a window that is somewhat wider than the region. The image must still be exactly the region's part
+// of the full frame, whatever the colour of the window's first sample.
 TEST(Region, IsThatPartOfTheWholePicture) {
   for (const char16_t* model : {u"Usb2CmosF3M1", u"Usb3SonyCmos2M3Alt"}) {
     SCOPED_TRACE(model[3] == '2' ? "the camera cuts" : "the library cuts");
@@ -273,7 +274,7 @@ TEST(Region, IsThatPartOfTheWholePicture) {
   }
 }
 
-// At this size the raw frames of the cameras are wider and lower than the picture.
+// At their second size these cameras send raw frames that are wider and lower than the picture.
 TEST(Region, OfAFieldReadCcdAtItsSmallSize) {
   constexpr int kX = 142, kY = 106, kWidth = 282, kHeight = 210;
   for (const char16_t* model : {u"Usb2FpgaCcdA3M1", u"Usb2FpgaCcdA4M9", u"Usb2FpgaCcdA5M0"}) {
@@ -286,7 +287,7 @@ TEST(Region, OfAFieldReadCcdAtItsSmallSize) {
     ASSERT_EQ(Zentrix_put_Roi(c.camera, kX, kY, kWidth, kHeight), S_OK);
     const auto part = c.pull(24, &width, &height);
     ASSERT_EQ(std::pair(width, height), std::pair(kWidth, kHeight));
-    int alike = 0;  // number of equal rows: those at the borders differ, and those where the scene moves
+    int alike = 0;  // number of equal rows; rows at the borders differ, and so do rows where the scene moves
     for (int row = 0; row < kHeight; row++) {
       const auto from = part.begin() + (row * kWidth + 2) * 3;
       alike += std::equal(from, from + (kWidth - 4) * 3,
@@ -340,7 +341,7 @@ TEST(Images, FitTheirBuffers) {
 }
 
 // The caller takes two images, and gives them back only after the stream has started again with larger pictures. The
-// blocks of the old images are too small for these.
+// blocks of these images are then too small to be used again.
 TEST(TakenImages, OutliveTheirStreamAndAreReplaced) {
   OpenCameraForTest c(u"Usb2CmosF3M1");
   ASSERT_EQ(Zentrix_put_eSize(c.camera, 2), S_OK);

@@ -291,7 +291,8 @@ TEST(Picture, MeasurementsAreToldOnceWithTheirEvent) {
   }
 }
 
-// White balance is measured in an overexposed frame, which looks white in every light.
+// White balance is measured in an overexposed frame. Such a frame looks white in every light, so the gains must stay as
+// they were.
 TEST(Picture, WhiteBalanceStaysAsItWasInAnOverexposedFrame) {
   const struct {
     const char16_t* model;
@@ -328,7 +329,8 @@ TEST(Picture, WhiteBalanceStaysAsItWasInAnOverexposedFrame) {
     EXPECT_EQ(good.first, 0);
     EXPECT_NE(good.second, (std::array<int32_t, 3>{}));
     EXPECT_EQ(bad, std::pair(1, good.second));
-    // Gains that are set by hand cause the same event, which must not pass for another refusal.
+    // Setting the gains by hand raises the same event as a one-push white balance. ZENTRIX_OPTION_WHITEREFUSED must be
+    // 0 then.
     int refused = -1;
     EXPECT_EQ(Zentrix_put_WhiteBalanceGain(c.camera, good.second.data()), S_OK);
     EXPECT_EQ(Zentrix_get_Option(c.camera, ZENTRIX_OPTION_WHITEREFUSED, &refused), S_OK);
@@ -376,8 +378,8 @@ TEST(ParameterGroups, ARecordedQuarterTurnComesBackWhileStreaming) {
 
 // ---- Load watcher
 
-// Waits until a thread that runs only when the machine is idle exists, or until there is none, as wanted. Returns the
-// id of the thread, or 0.
+// Waits until the load watcher's thread exists, or until it is gone if wanted is false. Returns the id of the thread,
+// or 0. The thread is the only one with the scheduling policy SCHED_IDLE.
 pid_t idle_thread(bool wanted) {
   pid_t found = 0;
   for (int tries = 0; tries < 60000; tries++, platform::pause_ms(1)) {

@@ -101,8 +101,8 @@ void copy_picture(const CameraImage& from, bool mono, void* to, int bits, int pi
   const size_t source = from.row_bytes(), row = packed_row(from, bits);
   const size_t step = pitch ? static_cast<size_t>(pitch) : row;
   const Row convert = from.raw ? nullptr : converter(from.format, mono, bits);
-  // Several threads copy the image, as they have drawn it: the part that a thread has just drawn is still in the cache
-  // of its processor.
+  // Several threads copy the image. Each thread copies the rows that it has just drawn, since these are still in the
+  // cache of its processor.
   platform::for_rows(from.height, static_cast<int>(kSmallestBand / source) + 1, [&](int first, int last) {
     const uint8_t* in = from.block.get() + source * static_cast<size_t>(first);
     uint8_t* out = static_cast<uint8_t*>(to) + step * static_cast<size_t>(first);
@@ -180,7 +180,8 @@ HRESULT CameraStream::end_taken(ImageRecord* image, bool reuse) {
   picture.capacity = image->capacity;
   *image = {};
   platform::Lock lock(lock_);
-  const bool live = std::erase(lent_, picture.block.get()) != 0;  // any other image is a still, or its stream has ended
+  // lent_ has no stills, and no images of a stream that has ended.
+  const bool live = std::erase(lent_, picture.block.get()) != 0;
   if (live) free_pictures_.push_back(reuse ? std::move(picture) : CameraImage{});
   return S_OK;
 }

@@ -84,8 +84,8 @@ std::optional<RawRect> BaseImpl::region(int x, int y, int width, int height) con
   if (x < 0 || y < 0 || width < kSmallestRoi || height < kSmallestRoi || width > full.width - x ||
       height > full.height - y)
     return {};
-  // At some sizes the raw frame has fewer rows than the picture. Then the region's part of the raw frame must have the
-  // least height, too.
+  // At some sizes the raw frame has fewer rows than the picture. Then the region must have at least kSmallestRoi rows
+  // in the raw frame, too.
   if (height * full.sent_height() < kSmallestRoi * full.height) return {};
   if (width == full.width && height == full.height) return RawRect{};
   return to_raw({x, y, x + width, y + height}, full.height);
@@ -95,7 +95,7 @@ HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
   const std::optional<RawRect> roi = region(x, y, width, height);
   if (!roi) return E_INVALIDARG;
   CEzusb& usb = helper_->usb();
-  const bool kept = !helper_->key().empty();  // cameras whose settings are kept change the region while they stream
+  const bool kept = !helper_->key().empty();  // a camera whose settings are stored changes its region without a restart
   if (!kept && callbacks_.inside()) return RPC_E_WRONG_THREAD;
   if (usb.requested_roi() == *roi) return S_OK;
   const auto change = [&] {  // the size may have changed since the check above

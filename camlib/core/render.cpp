@@ -22,7 +22,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   size_t bytes = slot.bytes;
   RawFrame f{.high_depth = slot.high_depth, .wanted = slot.wanted};
   if (slot.roi) {
-    // This region was asked for at another size.
+    // A region that reaches beyond the present size was asked for at another size.
     if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};
     f.region = to_picture(slot.wanted, size().height);
     cut = isp_samples_of(helper_.pipeline().get(), *f.region);
@@ -48,7 +48,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   return f;
 }
 
-// ---- Making the image: a picture in the chosen format, turned; or the samples as they are.
+// ---- Making the image: a picture in the chosen format and rotation, or the samples as they are
 
 CameraImage CameraStream::shape(Point32 size, Point32 sent, bool high_depth) const {
   CameraImage p;
@@ -71,7 +71,7 @@ CameraImage CameraStream::shape(uint32_t index) const {
 }
 size_t CameraStream::largest_picture(IspFormat format) const {
   const ResolutionEntry& s = size();
-  // The function queue swaps the blocks of raw images with those of raw frames.
+  // The function queue swaps the blocks of raw images with those of raw frames, so they must be equally large.
   if (settings.raw) return helper_.info().max_frame;
   return std::max(isp_row_bytes(format, s.width) * static_cast<size_t>(s.height),
                   isp_row_bytes(format, s.height) * static_cast<size_t>(s.width));
@@ -183,8 +183,8 @@ bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) 
     bytes = pull_bytes_;
   }
   if (caller_is_behind) {
-    // The caller may pull only after a measurement, such as a histogram, so the frame must be measured even if nobody
-    // pulls.
+    // The caller may wait for a measurement, such as a histogram, before it pulls again. So the frame is measured even
+    // if there is no room for its picture.
     if (!settings.raw && isp_measures(helper_.pipeline().get()) && pushed_.reserve(bytes))
       render(frame, pushed_.room());
     return false;
@@ -204,7 +204,8 @@ bool CameraStream::queue(const RawFrame& frame, CameraBuffer& slot, bool still) 
   bool present;
   {
     platform::Lock lock(lock_);
-    // Is checked under the lock, since put_Roi changes the region first, and then empties the queue.
+    // put_Roi first changes the region, and then empties the queue under the same lock. So no image of the old region
+    // can enter the queue after that.
     present = is_present(frame.wanted);
     if (ok && present)
       (still ? stills_ : ready_).push_back(std::move(picture));

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Number of blocks that new still returns before it fails, on any thread.
+// Number of blocks that operator new may return, on all threads together, before it fails.
 std::atomic<int64_t> g_blocks_left{INT64_MAX};
 
 void* take_block(size_t bytes) {
@@ -78,8 +78,8 @@ TEST(Shortage, OfFileDescriptors) {
   EXPECT_EQ(second, nullptr);
 }
 
-// Groups are stored while the disk is full. The test runs in a process of its own, with a settings file of its own,
-// since the limit on files holds for the whole process.
+// Groups are stored while no file may grow, as if the disk were full. This limit holds for the whole process, so the
+// test runs in a process of its own, with a settings file of its own.
 TEST(Shortage, OfRoomForParameterGroups) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto fills_the_disk = [] {

@@ -278,7 +278,7 @@ TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
   ASSERT_EQ(face_of<IZentrixStillImage>(c.camera, kIidZentrixStillImage)->put_StillIndex(1), S_OK);
   std::vector<uint8_t> image(1024 * 768 * 3);
   EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
-  for (int i = 0; i < 4; i++) {  // the first image may still have the old region
+  for (int i = 0; i < 4; i++) {  // the first image may have been taken before the still, so several must come
     ASSERT_EQ(Zentrix_Flush(c.camera), S_OK);
     ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE)) << "the live picture goes on with its region";
   }
@@ -343,7 +343,7 @@ TEST(NoFrames, EndTheStreamOnlyWhereThatIsAskedFor) {
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
   c.sim->cut_packet(1 << 30);
   while (!c.sim->frames_sent()) std::this_thread::yield();
-  // The time limit counts on the camera's clock, which pause moves on.
+  // The time limit is measured with the simulated camera's clock, which sim->pause puts forward.
   for (int i = 0; i < 600 && !c.count(ZENTRIX_EVENT_NOFRAMETIMEOUT); i++) {
     c.sim->pause(11000);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -365,7 +365,8 @@ TEST(Callbacks, MayNotRestartTheStreamTheyRunIn) {
   };
   ASSERT_EQ(c.pull_mode(), S_OK);
   Zentrix_put_AutoExpoEnable(c.camera, 1);
-  Zentrix_put_ExpoTime(c.camera, 300);  // makes automatic exposure change much, on the grab thread
+  // This time is much too short, so automatic exposure changes it, on the grab thread.
+  Zentrix_put_ExpoTime(c.camera, 300);
   exposures = 0;
   int width, height;
   for (int i = 0; i < 100 && !(exposures && images > 3); i++) c.pull(24, &width, &height);
@@ -402,7 +403,7 @@ TEST(Trigger, LetsFramesThroughOneByOne) {
     ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 128, 64), S_OK);
     ASSERT_EQ(Zentrix_Flush(c.camera), S_OK);
     int width = 0, height = 0;
-    // A trigger during the restart may be lost.
+    // A trigger may be lost if the grab thread doesn't wait for it yet, so several are sent.
     for (int i = 0; i < 60 && c.count(ZENTRIX_EVENT_IMAGE) == before; i++) {
       ASSERT_EQ(Zentrix_Trigger(c.camera, 1), S_OK);
       std::this_thread::sleep_for(std::chrono::milliseconds(100));

@@ -53,7 +53,7 @@ struct OpenCameraForTest {
     seen[event] = events[event];
     return came;
   }
-  // Returns the next live image, as it comes, or an empty one if none comes.
+  // Returns the next live image, or an empty vector if none comes.
   std::vector<uint8_t> pull(int bits, int* width, int* height) {
     for (int tries = 0; tries < 1000; tries++) {
       if (succeeded(Zentrix_PullImage(camera, nullptr, bits, width, height))) {

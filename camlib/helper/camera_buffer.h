@@ -1,8 +1,8 @@
 // One raw frame on its way from the camera to the picture.
 //
-// The camera object owns three of these slots. The grab thread fills a slot through the helper (PLHlperBase::GrabOne);
-// the delivery thread renders the frame and gives the slot back. While one of the two holds a slot, nobody else touches
-// it.
+// The camera object owns three such buffers, its slots. The grab thread fills a slot through the helper
+// (PLHlperBase::GrabOne); the delivery thread renders the frame and gives the slot back. While one of the two holds a
+// slot, nobody else touches it.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -23,7 +23,7 @@ struct CameraBuffer {
 
   // The camera object sets the next three fields before the grab.
   uint8_t binning = 1;  // 1..4: the factor by which the frame will be binned
-  // Whether binning gives the average of the samples, or else their sum, which is at most white.
+  // Whether binning averages the samples. Otherwise it adds them up, and limits the sum to white.
   bool binning_average = false;
   int added = 1;  // number of samples whose sum is a pixel of the live picture; 1 if none are added up
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kStillTries = 100;  // A still is tried this often, since frames may be dropped, but not for ever.
+constexpr int kStillTries = 100;  // number of tries for a still, since the camera may drop some frames
 constexpr int kOldFrames = 2;     // number of frames with the old exposure that may come after a change
 
 // Splits the bytes of a frame into the samples of an area and the sums that some cameras send behind the samples.

@@ -9,7 +9,8 @@
 
 namespace {
 
-// Removes the vignetting from a stored group: applying a group leaves the present vignetting as it is.
+// Removes the vignetting from a stored group. It would never be used, since applying a stored group leaves the present
+// vignetting as it is.
 void drop_vignetting(PgtRecord& r) {
   r.image.vignetting = 0;
   r.image.vignetting_amount = r.image.vignetting_mid_point = 0;

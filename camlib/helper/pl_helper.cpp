@@ -1,4 +1,4 @@
-// Settings that the camera itself keeps: exposure, speed, cooling, levels, measuring rectangles.
+// Settings of the camera itself: exposure, speed, cooling, levels and measuring rectangles.
 #include "camlib/helper/pl_helper.h"
 
 #include <algorithm>
@@ -54,7 +54,8 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
     }
   }
   CreatePipeline(false, nullptr);
-  if (IsHighBitDepth()) CreatePipeline(true, nullptr);  // the first pipeline has read this setting from the store
+  // The first pipeline always has 8 bits, but it has read from the store whether the depth should be higher.
+  if (IsHighBitDepth()) CreatePipeline(true, nullptr);
   if (!pipeline_) throw std::bad_alloc();
   if (has(ZENTRIX_FLAG_TRIGGER))
     isp_put_expo_time(pipeline_.get(), video_time_);  // the stored exposure time may be the one for triggers
@@ -120,7 +121,8 @@ void PLHlperBase::SendGain(uint16_t percent) {
   SetGain(percent);
 }
 
-// Rounds the exposure time to whole periods in which a lamp flickers, so that the picture doesn't flicker.
+// Gets the exposure time that is sent to the sensor. Without automatic exposure it is rounded to whole periods of the
+// lamp's flicker, so that the picture doesn't flicker.
 HRESULT PLHlperBase::GetEffectiveExpoTime(uint32_t* time) const {
   const std::shared_ptr<IspPipeline> p = pipeline();
   if (!p) return E_UNEXPECTED;
@@ -229,7 +231,7 @@ void PLHlperBase::SetSpeed(uint16_t level, bool force) {
   if (speed_.exchange(level) == level && !force) return;
   {
     platform::Lock guard(sensor_lock_);
-    WriteLineTiming(speed_);  // another thread may have changed speed_ again
+    WriteLineTiming(speed_);  // speed_ is sent in place of `level`, since another thread may have changed it again
   }
   ApplyExposureTime();
 }

@@ -222,8 +222,8 @@ TEST(Cooling, SettingsOutliveTheCamera) {
   EXPECT_EQ(camera.tec_target(), -155);
 }
 
-// Settings are changed, and the camera is opened again, with white balance by gains and by temperature. The look of the
-// picture comes back each time, but corrections for one scene don't, such as levels.
+// Settings are changed, and the camera is opened twice more: first with white balance by gains, then by temperature and
+// tint. Both times the look of the picture comes back, but corrections for one scene, such as levels, don't.
 TEST(Pipeline, SettingsOfAModelHaveOnePlace) {
   TestCamera camera(u"Usb3SonyCmos2M3Alt", true);
   const auto pipeline = [&] { return camera.helper->pipeline(); };

@@ -13,7 +13,8 @@ class AhdFrame {
   AhdFrame();
   ~AhdFrame();
   bool make(const Mosaic<S>&);  // returns false if there is no memory
-  // Returns the blue, green or red of row y, with spare samples on both sides; the caller may change them.
+  // Returns row y of blue, green or red (color 0, 1 or 2). The caller may change the row, and kRowPad samples beyond
+  // either end of it.
   S* row(size_t color, int y) const { return planes_[color] + pitch_ * static_cast<size_t>(y); }
 
  private:
@@ -24,5 +25,5 @@ class AhdFrame {
   size_t size_ = 0, pitch_ = 0;
   std::array<S*, 3> planes_{};
   platform::Mutex lock_;
-  std::vector<std::unique_ptr<Lines>> lines_ GUARDED_BY(lock_);  // has the lines that no thread uses now
+  std::vector<std::unique_ptr<Lines>> lines_ GUARDED_BY(lock_);  // has the Lines objects that no thread uses now
 };

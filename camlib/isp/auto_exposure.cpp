@@ -1,5 +1,5 @@
-// Automatic exposure: the light that the sensor gets follows from the ratio of target and measured brightness. A dark
-// picture first gets a longer time, then more gain; a bright one first less gain, then a shorter time.
+// Automatic exposure: multiplies the light that the sensor gets by target / measured brightness. A dark picture first
+// gets a longer time, then more gain; a bright one first less gain, then a shorter time.
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -11,9 +11,9 @@ namespace {
 
 constexpr int kMaxTarget = 220;
 constexpr int kOverexposed = 250;  // above this mean level it is unknown by how much the picture is too bright
-constexpr int kNear = 5;           // difference from the target, in levels, from which on the exposure changes
+constexpr int kNear = 5;           // the exposure changes if the brightness is at least this many levels off the target
 constexpr int kNoise = 2;          // levels by which the mean of a still scene may differ from frame to frame
-constexpr int kJump = 4;           // greatest factor between the means at neighbouring gains or times of a sensor
+constexpr int kJump = 4;  // greatest ratio between the means that two neighbouring gains or times of a sensor give
 // A step is taken at every third frame, since the two frames after a change may still show the old values.
 constexpr uint32_t kStep = 3;
 
@@ -74,7 +74,7 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
   const double light = 1.0 * s.exposure_time * s.gain;
   AePoint& last = m < target ? ae.dark : ae.bright;
   const bool unmoved = last.light > 0 && std::abs(m - last.mean) <= kNoise;
-  if (!unmoved) last.mean = m;  // an unmoved mean stays, so that a slow change of the lamp adds up
+  if (!unmoved) last.mean = m;  // otherwise last.mean stays, so that slow changes of the lamp add up
   if (std::exchange(last.light, light) != light && unmoved) {  // some cameras show a change only in the fourth frame
     ae.frames = kStep - 1;
     return;
@@ -82,8 +82,8 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
   // An overexposed frame doesn't tell how much less light is right. A quarter is safe: even a picture that is hardly
   // overexposed doesn't become black.
   double next = light * (m > kOverexposed ? 0.25 : std::clamp(1.0 * target / std::max<int64_t>(m, 1), 0.1, 10.0));
-  // A sensor with few gains may jump over the target. Means that are further apart than by such a jump come from a
-  // scene that has changed.
+  // A sensor with few gains may jump from too dark to too bright. Then the light halfway between the two is tried. If
+  // their means differ by more than such a jump, it is the scene that has changed.
   if (unmoved && ae.dark.light < ae.bright.light && ae.bright.mean < kJump * ae.dark.mean)
     next = (ae.dark.light + ae.bright.light) / 2;
 

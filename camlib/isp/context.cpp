@@ -21,8 +21,9 @@ IspParams checked(IspParams p) {
   return p;
 }
 
-// Returns how far away the nearest samples of the same colour are, or 0 if the picture is stretched. Its dark field
-// then has the size of the picture, and can't be taken off the samples.
+// Returns the distance between neighbouring samples of the same colour, for correcting raw samples with the dark field.
+// Returns 0 if the picture has another size than the raw frame: the dark field then has the picture's size, and can't
+// be subtracted from raw samples.
 int apart(const IspParams& p) {
   if (p.raw_width != p.width || p.raw_height != p.height) return 0;
   return p.color ? 2 : 1;

@@ -166,7 +166,8 @@ bool isp_put_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
   std::ranges::transform(gains, g.begin(), [](int32_t v) { return clamp_to(v, -127, 127); });
   change(p, [&](IspState& s) {
     s.wb_gains = {g[0] + 128, g[1] + 128, g[2] + 128};
-    s.white_refused = false;  // on_wb_gains is called as after a measurement
+    // The client gets on_wb_gains as after a measurement, and must not take this for a refusal.
+    s.white_refused = false;
   });
   tell_camera(p, kGains);
   isp_store(*p, {{"WBGainR", g[0]}, {"WBGainG", g[1]}, {"WBGainB", g[2]}});

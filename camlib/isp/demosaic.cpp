@@ -12,7 +12,7 @@ bool RowStore::start(size_t bytes) {
     size_ = block_ ? bytes : 0;
   }
   laid_out_ = size_ ? bytes : 0;
-  // Spare samples would otherwise hold old data, and their sums would overflow.
+  // The samples beside the rows would otherwise hold old data, whose sums could overflow.
   if (laid_out_) memset(block_.get(), 0, bytes);
   return laid_out_ > 0;
 }
@@ -73,8 +73,9 @@ void MosaicRows<S>::border_ends(int y, const std::array<S*, 3>& out) {
   for (int x : {0, 1, m_.width - 2, m_.width - 1}) border_pixel(rows, x, y, out);
 }
 
-// Makes the row at the frame's edge. It is mostly bilinear, with the row on the other side in place of the one that is
-// missing. But green pixels stay as they are, and the other pixels of the outermost row have three green neighbours.
+// Makes a row at the upper or lower edge of the frame by the bilinear way. If there is no row above or below, the row
+// on the other side takes its place. Green samples stay as they are. In the outermost rows, the missing green is the
+// mean of only three neighbours.
 template <class S>
 void MosaicRows<S>::border_row(int y, const std::array<S*, 3>& out) {
   const S *const up = raw(y - 1), *const mid = raw(y), *const down = raw(y + 1);

@@ -30,9 +30,10 @@ IspPipelinePtr pipeline(IspClient* client = nullptr) {
 
 struct Scene {
   int target;
-  std::function<double(int frame)> light;  // returns the levels for a microsecond at the lowest gain
-  double dark = 1;                         // share of the light that comes through tissue, or 1 without tissue
-  double gain_step = 0;                    // factor from one gain of the sensor to the next, or 0 if it has all gains
+  // Returns the brightness, in levels, that a microsecond gives at the lowest gain.
+  std::function<double(int frame)> light;
+  double dark = 1;       // share of the light that comes through tissue, or 1 without tissue
+  double gain_step = 0;  // factor from one gain of the sensor to the next, or 0 if it has all gains
 };
 
 // Returns the exposure for the next frame.
@@ -58,8 +59,8 @@ Control plain_way(int target) {
   };
 }
 
-// Returns the mean brightness of the frames that come after the first search. A change of the exposure shows `delay`
-// frames later.
+// Returns the mean brightness of each frame from frame kSettled on. A change of the exposure shows `delay` frames
+// later.
 std::vector<double> expose(const Scene& s, const Control& control, size_t delay) {
   std::vector<IspExposure> sent(delay, {10000, 100});
   std::vector<double> means;

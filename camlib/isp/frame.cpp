@@ -1,5 +1,5 @@
-// Renders video frames and stills as the callers of isp.h ask for them, and finds which part of the raw frame makes
-// which picture.
+// Renders video frames and stills as the callers of isp.h ask for them, and finds the part of the raw frame from which
+// a part of the picture is made.
 #include <algorithm>
 
 #include "camlib/isp/context.h"
@@ -13,7 +13,7 @@ namespace {
 bool render(IspPipeline& p, const IspRaw& raw, std::span<uint8_t> picture, const IspFrame& f) {
   const size_t samples = static_cast<size_t>(f.width) * static_cast<size_t>(f.height);
   if (f.width <= 0 || f.height <= 0 || f.out_width <= 0 || f.out_height <= 0) return false;
-  // In a smaller picture no colour has enough neighbours.
+  // Demosaicing needs at least 4 x 4 samples.
   if (p.params.color && std::min(f.width, f.height) < 4) return false;
   if (raw.samples.size() < samples * (p.params.wide ? 2 : 1)) return false;
   platform::Lock guard(p.render_lock);

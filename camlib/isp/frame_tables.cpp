@@ -37,7 +37,7 @@ void FrameTables<S>::make(TableInputs& wanted) {
     if (in.only_grey) own_tone = join_tables(std::exchange(own_raw, {}), own_tone);
     if (in.low[pair] != 0 || in.high[pair] != 255) own_levels = level_table(depth, in.low[pair], in.high[pair]);
     own_levels = join_tables(own_levels, in.curve);
-    // Tables between which nothing happens become one table.
+    // If no histogram is taken between two tables, they are joined into one.
     if (!in.between) own_levels = join_tables(std::exchange(own_tone, {}), own_levels);
     const bool only_shift = !in.negative && (in.after || own_levels.empty());
     if (!in.after) own_last = join_tables(std::exchange(own_levels, {}), own_last);

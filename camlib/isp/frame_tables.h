@@ -10,7 +10,8 @@ struct TableInputs {
   IspTable linear, curve;
   int contrast = 0, brightness = 0, gamma = 100;
   std::array<uint8_t, 4> low{}, high{255, 255, 255, 255};
-  bool grey = false, only_grey = false;  // only_grey tells that nothing happens between raw samples and tone
+  // only_grey: no step comes between the tables `raw` and `tone`, so they are joined.
+  bool grey = false, only_grey = false;
   // Whether a histogram is taken before levels and curve, and whether one is taken after them.
   bool between = false, after = false;
   bool negative = false, to_bytes = false;  // to_bytes tells that a picture of bytes is made of deeper samples
@@ -25,8 +26,8 @@ class FrameTables {
   // Makes the tables again if anything has changed, and then exchanges `in` and `wanted`.
   void make(TableInputs& wanted);
 
-  // The tables stand here in the order in which they are applied. Each has a table for blue, green and red, of which
-  // grey takes the first. An empty table changes nothing.
+  // The tables stand here in the order in which they are applied. Each has a table for blue, green and red; grey
+  // pictures use only the first of the three. An empty table changes nothing.
   template <class T>
   using Tables = std::array<std::vector<T>, 3>;
   Tables<S> raw;  // for black levels, white balance and the caller's linear table

@@ -156,7 +156,8 @@ std::vector<int> noise(int count, int max, unsigned seed) {
   std::mt19937 random(seed);
   std::vector<int> v(static_cast<size_t>(count));
   for (int& s : v) s = static_cast<int>(random() % (static_cast<unsigned>(max) + 1));
-  // The second half is smooth, since there the better methods decide by small differences.
+  // The second half of the samples is smooth, so that the better methods of demosaicing must decide by small
+  // differences.
   for (size_t i = v.size() / 2; i < v.size(); ++i)
     v[i] = std::min(max, v[i] / 16 + static_cast<int>(i % 97) * max / 110);
   return v;
@@ -181,7 +182,7 @@ void compare(Scene s, int width, int height, const std::string& what) {
   if (!s.linear.empty()) isp_put_linear(p.get(), linear8.data(), s.linear.data());
   if (!s.curve.empty() && !s.params.usb3) isp_put_curve(p.get(), curve8.data(), s.curve.data());
 
-  // Now and then a sample is greater than the depth allows.
+  // One sample is greater than the depth allows.
   std::vector<int> samples = noise(w * h, (1 << depth) - 1, 7);
   if (depth > 8 && depth < 16) samples[samples.size() / 3] = 65535;
   const std::vector<uint8_t> raw = as_sent(samples, s.params.wide);
@@ -477,8 +478,8 @@ TEST(Frame, WhiteBalanceWithADarkField) {
   for (const int v : take({100, 170, 120})) ASSERT_NEAR(v, 150, 1);
 }
 
-// This camera applies a tone to its samples, which changes the sensor's own signal in them, too. The tone is another
-// one after the capture.
+// This camera applies a tone to its samples, and so also to the sensor's own signal in them. After the dark field was
+// captured, the camera gets another tone.
 TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   struct Camera : IspClient {
     std::vector<uint16_t> tone;

@@ -1,5 +1,6 @@
-// Measures the pipeline with 20 megapixels on eight threads, against a plain copy of the picture on as many threads and
-// OpenCV's own demosaicing. An argument chooses the row loops of another instruction set, such as AVX2.
+// Measures how long the pipeline takes for 20 megapixels on eight threads. For comparison it also measures a plain copy
+// of the picture on as many threads, and OpenCV's own demosaicing. An argument chooses the row loops of another
+// instruction set, such as AVX2.
 #include <algorithm>
 #include <chrono>
 #include <cmath>

@@ -114,7 +114,7 @@ TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
 // The sensor can only double its gain, so the exposure rests beside the target. It must go on when the light changes.
 TEST(Exposure, DoesNotRestWhereTheLightHasChanged) {
   const std::function<double(int frame)> scenes[] = {
-      // levels for a millisecond at the lowest gain
+      // Each function returns how many levels a millisecond gives at the lowest gain.
       [](int f) { return 0.4 * std::pow(0.6, std::clamp((f - 100) / 300.0, 0.0, 1.0)); },  // a lamp is turned down
       [](int f) { return f < 60   ? 0
                          : f < 85 ? 400
@@ -144,10 +144,11 @@ TEST(Exposure, Steps) {
   };
   isp_put_auto_expo_enable(p.get(), false);
   EXPECT_FALSE(step(40));
-  isp_put_auto_expo_enable(p.get(), true);  // makes the next frame count
+  isp_put_auto_expo_enable(p.get(), true);  // lets the next frame change the exposure
   EXPECT_FALSE(step(124));
 
-  // Black levels of 60 are taken off sums of 4 samples: the picture has 120.
+  // Black levels of 60 are taken off sums of 4 samples. So the picture has a brightness of 4 * 45 - 60 = 120, which is
+  // the target.
   isp_put_black_levels(p.get(), {60, 60, 60}, 4);
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(isp_auto_exposure(p.get(), {std::vector<uint8_t>(kSize * kSize, 45), {}}, nullptr, 4));
@@ -181,7 +182,7 @@ TEST(Exposure, Steps) {
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_EQ(step(60), (IspExposure{3000, 200}));
 
-  // Black levels don't change the target where no samples are added up.
+  // Black levels change the target only where additive binning adds up samples.
   isp_put_black_levels(p.get(), {60, 60, 60});
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(step(120));

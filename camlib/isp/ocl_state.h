@@ -19,12 +19,13 @@ struct IspOcl {
   };
   std::vector<Frame> waiting;  // has the oldest frame first, and is used under the pipeline's lock
 
-  // The next five fields are the settings from which the tables on the device were made. They are empty while a table
-  // has yet to be sent.
+  // The next five fields are the settings from which the tables on the device were made. Each field is empty while its
+  // table has yet to be sent.
   std::optional<IspTable> linear;
   std::optional<std::array<int, 3>> tone;  // contrast, brightness and gamma
   std::optional<OclMatrix> matrix;
   std::optional<std::array<std::array<uint8_t, 4>, 2>> levels;  // the low and the high levels
   std::optional<std::array<int64_t, 3>> gains;
-  IspTable next_linear;  // the caller's table, as it was read for the present frame
+  // The caller's table for the present frame; `linear` is the one from which the device's table was made.
+  IspTable next_linear;
 };

@@ -1,4 +1,4 @@
-// Passes over finished pictures that can't be part of the one pass over the raw frame.
+// Steps that work on the finished picture, since they can't be done while the raw frame is rendered row by row.
 #pragma once
 #include <cstdint>
 
@@ -11,8 +11,8 @@ struct IspTurn {
   int max = 255;  // greatest value of an element, and the negative of 0
   bool any() const { return flip_x || flip_y || quarter || negative; }
 };
-// Copies a width x height picture, turned; a quarter turn swaps the two. Fourth elements and row padding stay as they
-// are.
+// Copies a picture and turns the copy. A quarter turn swaps its width and height. The copy's row padding and the fourth
+// elements of its pixels are not written.
 void turn_picture(IspFormat, const uint8_t* from, int width, int height, const IspTurn&, uint8_t* to);
 
 // Averages columns and stretches rows, for sensors whose raw frames have other sizes than the picture.

@@ -124,7 +124,7 @@ PictureRect isp_rect_from_units(const UnitRect& r, int width, int height) {
   return out;
 }
 
-// Is called before anybody else knows the pipeline.
+// Is called before any other thread can use the pipeline.
 void isp_load_settings(IspPipeline& p) {
   const platform::SettingsKey key(p.params.key);
   for (const Value& v : kept_values(p.params, p.state)) {

@@ -34,7 +34,8 @@ void ppg_greens(const S* const raw[5], int width, int green, int max, S* out) {
   }
 }
 
-// Returns the colour between k1 and k3, which follows the greens l1, l2 and l3 where they rise or fall.
+// Returns a pixel's value of a colour whose values in the pixels on either side are k1 and k3. l1, l2 and l3 are the
+// greens of the three pixels in this order. Where green rises or falls all the way, the colour changes in step with it.
 template <class S>
 INLINE Vec<int32_t> hue_transit(Vec<int32_t> l1, Vec<int32_t> l2, Vec<int32_t> l3, Vec<int32_t> k1, Vec<int32_t> k3,
                                 int max) {

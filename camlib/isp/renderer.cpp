@@ -219,8 +219,8 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative, bool dark) {
 
 // ---- From raw rows to colours
 
-// Gives the frame to a running capture, or returns what the dark field takes off its samples. Returns null if there is
-// nothing to be taken off. A capture gets the samples as they were before the camera applied its tone.
+// Gives the frame to a running capture, or returns what the dark field takes off the frame's samples. Returns null if
+// there is nothing to be taken off. A capture gets the samples as they were before the camera applied its tone.
 template <class S>
 std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) {
   const S* const samples = reinterpret_cast<const S*>(raw.samples.data());
@@ -243,8 +243,8 @@ std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) 
   return p_.dark_field.samples(samples, f_.width, f_.height, p_.depth);
 }
 
-// Takes the dark field off the samples, and returns false if there is no memory. Only the samples grow with the light:
-// after white balance, tone, levels and curve a difference is no longer what the sensor has added.
+// Takes the dark field off the raw samples. Returns false if there is no memory. This must come before white balance,
+// tone, levels and curve, since these also change the part of a sample that the sensor itself has added.
 //
 // Black balance and linear tables take off what all samples have in the dark, and turn the lowest ones into 0. The dark
 // field leaves this part to them, or it would be taken off twice.
@@ -370,7 +370,8 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
     }
     ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
                  p_.max);
-    if (!p_.params.color) std::swap(b, r);  // the three colours may differ by a level, and grey is the level of red
+    // Vignetting may have made the three differ by a level, and a monochrome picture shows red.
+    if (!p_.params.color) std::swap(b, r);
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);
   if (use_matrix_) ops_->matrix(b, g, r, w, matrix_.data(), p_.max);
@@ -583,7 +584,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const auto room = [&](Buffer& buffer, int width, int height) {
     return buffer.get(isp_row_bytes(format_, width) * static_cast<size_t>(height));
   };
-  // upright is the picture before it is turned. Its memory is taken when it is first needed.
+  // upright is the picture before it is turned. If it isn't turned at all, this is the caller's picture itself.
   uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();
   uint8_t* working = sized ? room(working_, f_.width, f_.height) : upright;
   if (!upright || !working || !run({working})) return false;

@@ -1,7 +1,8 @@
-// The loops over one row of samples, once for each instruction set. All sets give the same results to the last bit.
+// Functions that work on one row of samples. There is one set of them for each instruction set; all sets give the same
+// results to the last bit.
 //
-// Rows lie in blocks with kRowPad samples to spare on both sides, which a loop may read and write. S is uint8_t, or
-// uint16_t with samples of up to max. Colours are in the order blue, green, red.
+// On either side of a row lie kRowPad more samples, which a function may read and write. S is uint8_t, or uint16_t with
+// samples of up to max. Colours are in the order blue, green, red.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -10,51 +11,54 @@ constexpr int kRowPad = 128;
 
 template <class S>
 struct RowOps {
-  // Limits raw samples to max and sends them through the tables for even and odd columns. With null tables the samples
-  // stay as they are.
+  // Limits raw samples to max, and then looks them up in the tables for even and odd columns. A null table changes
+  // nothing.
   void (*load)(const S* in, S* out, int width, const S* even, const S* odd, int max);
-  // Makes the two missing colours of every pixel. own is the colour of the row's pixels that aren't green, and green
-  // the parity of the green columns. The outermost pixels come out wrong.
+  // Makes the two missing colours of every pixel. greens gets the green samples, own those of the row's other colour,
+  // and opposite those of the third colour. green is the parity of the green columns. The outermost pixels come out
+  // wrong.
   void (*bilinear)(const S* up, const S* mid, const S* down, int width, int green, S* own, S* greens, S* opposite);
-  // Applies a matrix. Its factors are in 1/16384, with rows for the resulting red, green and blue, and columns for the
-  // same colours before.
+  // Applies a colour matrix, with factors in units of 1/16384. Its rows give the new red, green and blue, and its
+  // columns are the factors for the old red, green and blue.
   void (*matrix)(S* b, S* g, S* r, int width, const int32_t* matrix, int max);
   void (*table)(S* row, int width, const S* table);
   // Sends samples through the table, or shifts them to the right if the table is null.
   void (*to_bytes)(const S* row, int width, const uint8_t* table, int shift, uint8_t* out);
   void (*luma)(const S* b, const S* g, const S* r, int width, S* out);
-  void (*grey)(const S* b, const S* g, const S* r, int width, S* out);  // makes the luma; grey pixels stay as they are
-  // dx and dy lead from the middle of the frame to the first pixel, in full pixels; each pixel stands for `step` full
-  // pixels.
+  // Does the same as luma, but a pixel of equal colours keeps its value.
+  void (*grey)(const S* b, const S* g, const S* r, int width, S* out);
+  // dx and dy tell how far the row's first pixel is from the middle of the frame, in unbinned pixels. step is the width
+  // of a pixel in unbinned pixels.
   void (*vignet)(S* b, S* g, S* r, int width, int dx, int dy, int step, const double* gains, int max);
   void (*reverse)(const S* row, int width, S* out);
   void (*pack3)(const S* b, const S* g, const S* r, int width, S* out);
   void (*pack4)(const S* b, const S* g, const S* r, int width, S* out);  // leaves the fourth element alone
 };
 
-// The rows for demosaicing by a variable number of gradients. The lanes T can hold the sum of eight samples: int16_t up
-// to 12 bits, else int32_t.
+// What demosaicing by a variable number of gradients keeps for each row. T can hold the sum of eight samples: it is
+// int16_t for samples of up to 12 bits, else int32_t.
 template <class T>
 struct VngRow {
   T* samples;
-  T *own, *opposite;  // the row's own colour beside green, and the third colour
-  // What the rows above and below need for the colour that their own pixels lack: straight is for pixels in the same
-  // column, diagonal for those in the next columns.
+  T *own, *opposite;  // for each pixel: the row's colour that isn't green, and the colour that the row lacks
+  // Colours for the pixels in the rows above and below, which take from here green or, if they are green, the other
+  // colour of their own row. straight is for the pixels in the same column, diagonal for those in the next columns.
   T *straight, *diagonal;
-  // Differences along these directions; the row below holds the other directions.
+  // Gradients towards the north, northeast and northwest. Those towards the south are found in the row below, as its
+  // gradients towards the north. Each gradient towards the east or west is the sum of two values of side.
   T *north, *side, *northeast, *northwest;
 };
 template <class S, class T>
 struct VngOps {
-  // raw has two rows above, one above, the row itself and the one below.
+  // raw has four rows, from two above this one to one below it.
   void (*prepare)(const S* const raw[4], int width, int green, const VngRow<T>& out);
-  // raw has the rows from two above to two below; rows has the one above, the row itself and the one below.
+  // raw has five rows, from two above this one to two below it. rows has three, from one above to one below.
   void (*finish)(const S* const raw[5], const VngRow<T> rows[3], int width, int green, int max, S* own, S* greens,
                  S* opposite);
 };
 
-// A group of rows that are refined together, in one plane for each colour. Where rows lie outside the frame, others
-// take their place.
+// A group of rows that are refined together. Each colour has a plane of its own. Beyond the end of the frame, its last
+// row is used again.
 template <class S>
 struct RefineGroup {
   S* const* planes;  // point at the first samples of blue, green and red
@@ -68,7 +72,7 @@ struct RefineGroup {
 constexpr int kRefineStateBytes = 64 * 32;
 template <class S>
 struct RefineOps {
-  int lanes;  // number of rows of a group, and of steps of a call
+  int lanes;  // number of rows in a group, and of pixels that a call refines in each row
   // Refines the next pixels of every row; row k is 2 * k pixels behind the first. state must be zeros before the first
   // call.
   void (*refine)(const RefineGroup<S>&, int call, void* state);
@@ -78,8 +82,8 @@ template <class S>
 struct MethodOps {
   VngOps<S, int16_t> vng;
   VngOps<S, int32_t> deep_vng;
-  // Patterned pixel grouping makes first the greens of a row, from two rows above to two below. Then, with the greens
-  // of the rows around it, it makes the two other colours.
+  // Patterned pixel grouping first makes the greens of a row, from the raw rows between two above and two below. Then
+  // it makes the two other colours, with the greens of the row and of its neighbours.
   void (*ppg_greens)(const S* const raw[5], int width, int green, int max, S* out);
   void (*ppg)(const S* const raw[5], const S* const greens[3], int width, int green, int max, S* own, S* opposite);
   // Adaptive homogeneity-directed demosaicing uses these loops; ahd.inl tells the steps.
@@ -90,7 +94,7 @@ struct MethodOps {
   void (*ahd_even)(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* even_h, uint8_t* even_v);
   void (*ahd_choose)(const uint8_t* const even_h[3], const uint8_t* const even_v[3], const S* const h[3],
                      const S* const v[3], int width, S* const out[3]);
-  RefineOps<S> refine, deep_refine;  // for samples of up to 12 bits, and of more
+  RefineOps<S> refine, deep_refine;  // refine is for samples of up to 12 bits, deep_refine for deeper ones
 };
 
 struct RowSet {

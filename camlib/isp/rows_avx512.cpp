@@ -2,7 +2,7 @@
 
 #include "camlib/isp/rows.h"
 
-// The compiler takes the unused inputs of its own intrinsics for uninitialised variables.
+// The compiler wrongly warns that unused inputs of its own intrinsics are uninitialised.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #pragma GCC diagnostic ignored "-Wuninitialized"
 #pragma GCC target("arch=x86-64-v4,avx512vbmi,prefer-vector-width=512")

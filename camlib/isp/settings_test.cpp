@@ -1,4 +1,4 @@
-// Tests which settings are kept, limited and carried over.
+// Tests which settings are stored and limited, and which ones stay when the size or the depth changes.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -96,7 +96,7 @@ TEST(Settings, SurviveClosingAndAnotherResolution) {
   EXPECT_EQ(isp_settings(p.get()), before);
   EXPECT_EQ(isp_get_rect(p.get(), IspArea::Exposure), (PictureRect{32, 24, 160, 120}));
 
-  // Without a key nothing is read from the store, and the settings block gives the same settings.
+  // Without a key nothing is read from the store: the settings come from params.settings.
   params.key.clear();
   params.settings = &before;
   p = isp_create(params, nullptr);
@@ -121,7 +121,7 @@ TEST(Settings, GainsOfTheRgbMode) {
 
 TEST(Settings, HostileBlock) {
   IspSettings s;
-  // All bits are set, which gives numbers out of range, and values that are no numbers.
+  // With all bits set, whole numbers are out of range, and floating-point numbers are NaN.
   memset(static_cast<void*>(&s), 0xFF, sizeof s);
   s.level_low = s.level_high = {5, 5, 5, 5};
   s.process_flags = 0;
@@ -182,7 +182,7 @@ TEST(Settings, KeptOverAChangeOfDepth) {
   EXPECT_TRUE(isp_dark_field(p.get())->wants(3, 640, 480));
 }
 
-// Cameras that process colour themselves hear of every change, and the pipeline leaves these stages to them.
+// A camera that processes colour itself is sent every change, and the pipeline leaves the colour stages to it.
 TEST(Settings, CameraProcessesColor) {
   struct Camera : IspClient {
     std::array<double, 9> matrix{};
@@ -196,12 +196,12 @@ TEST(Settings, CameraProcessesColor) {
   params.raw_depth = 12;
   params.camera_color = params.curve_allowed = true;
   const auto p = isp_create(params, &camera);
-  EXPECT_TRUE(camera.tone.empty());  // nothing is sent before the owner is ready
+  EXPECT_TRUE(camera.tone.empty());  // nothing is sent before isp_send_to_camera
   isp_send_to_camera(p.get());
   EXPECT_EQ(camera.matrix, (std::array<double, 9>{1, 0, 0, 0, 1, 0, 0, 0, 1}));
   EXPECT_EQ(camera.gains, (std::array<uint16_t, 3>{256, 256, 256}));
   ASSERT_EQ(camera.tone.size(), 4096u);
-  EXPECT_EQ(camera.tone[2048], 3108);  // this tone has the output curve
+  EXPECT_EQ(camera.tone[2048], 3108);  // the table includes the output curve
   isp_put_temp_tint(p.get(), 5000, 1000);
   EXPECT_EQ(camera.gains, (std::array<uint16_t, 3>{256, 308, 417}));
   isp_put_contrast_gamma(p.get(), 0, 50);

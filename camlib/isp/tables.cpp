@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double kGreatestGain = 1e9;  // this gain is finite, so that its product with black stays a number
+constexpr double kGreatestGain = 1e9;  // finite, since infinity times a black sample would be NaN
 
 int to_sample(double value, int max) {
   return value > max ? max : value > 0 ? static_cast<int>(value) : 0;
@@ -43,7 +43,7 @@ IspTable smooth_table(const std::vector<std::array<double, 2>>& knots, int size)
   return table;
 }
 
-// The curve at 8 bits. Deeper curves are the same but for three points of their own.
+// The curve at 8 bits. Deeper curves scale its points, except for the three that kCurves gives exactly.
 constexpr int kCurve8[][2] = {{0, 0},    {1, 0},    {2, 1},     {4, 3},     {8, 10},    {16, 27},   {32, 60},
                               {64, 115}, {96, 159}, {128, 194}, {160, 220}, {192, 239}, {224, 250}, {255, 255}};
 struct CurvePoints {
@@ -173,7 +173,7 @@ std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& col
 std::vector<double> vignet_gains(int width, int height, double amount, double mid_point) {
   const double corner = std::sqrt(height / 2.0 * (height / 2.0) + width / 2.0 * (width / 2.0));
   const int n = static_cast<int>(corner + 0.5);
-  std::vector<double> gains(static_cast<size_t>(n) + 1);  // the corner pixel itself has radius n
+  std::vector<double> gains(static_cast<size_t>(n) + 1);  // one gain for each radius from 0 to n, the corner's
   for (int i = 0; i <= n; ++i) {
     const double c = std::cos(std::max(0.0, i - n * mid_point) / n * amount), c4 = c * c * c * c;
     gains[static_cast<size_t>(i)] = amount >= 0 ? std::min(1 / c4, kGreatestGain) : c4;

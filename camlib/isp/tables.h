@@ -1,5 +1,5 @@
-// Lookup tables and matrices of the pipeline, made from settings alone. A table has 2^depth entries; those of an 8-bit
-// pipeline hold bytes all the same.
+// Lookup tables and matrices of the pipeline, made from settings alone. A table has 2^depth entries; they have 16 bits
+// even if depth is 8.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -19,7 +19,8 @@ struct WbGains {
   int64_t smallest() const;
   std::array<uint16_t, 3> for_camera() const;  // a gain of 256 changes nothing
 };
-// Gains count as multiples of the smallest one, whose channel stays as it is.
+// Multiplies samples by the channel's gain, divided by the smallest gain. So the channel with the smallest gain stays
+// as it is.
 IspTable wb_table(int depth, const WbGains&, int channel);
 IspTable black_table(int depth, int level);
 
@@ -28,7 +29,7 @@ IspTable black_table(int depth, int level);
 IspTable tone_table(int depth, int contrast, int brightness, int gamma);
 IspTable level_table(int depth, int low, int high);  // low must be below high
 const IspTable& default_curve(int depth);            // depth is 8, 10, 12 or 14; any other counts as 16
-// Returns a caller's table of 2^depth entries, which are limited to the depth.
+// Copies a caller's table of 2^depth entries, and limits the entries to the depth.
 template <class T>
 void read_table(const T* table, int depth, IspTable& to) {
   const int max = (1 << depth) - 1;
@@ -40,7 +41,7 @@ void read_table(const T* table, int depth, IspTable& to) {
 
 bool neutral_hs(int hue, int saturation);
 IspMatrix hs_matrix(int hue, int saturation);
-// Returns the matrix for hue and saturation after the colour matrix, in 1/16384.
+// Returns one matrix that applies color and then hs, in units of 1/16384.
 std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& color);
 
 // ---- Vignetting

@@ -28,7 +28,7 @@ TEST(Tables, Tone) {
   EXPECT_EQ(tone_table(8, 0, 0, 180)[128], 73);
   for (int depth : {8, 10, 12, 14, 16}) {
     EXPECT_TRUE(tone_table(depth, 0, 0, 100).empty());
-    // Contrast turns around the middle grey.
+    // Contrast leaves the middle grey as it is.
     const IspTable t = tone_table(depth, 100, 0, 100);
     const int quarter = 1 << (depth - 2);
     EXPECT_EQ(t[static_cast<size_t>(quarter) * 2], quarter * 2);
@@ -84,7 +84,7 @@ TEST(Tables, VignettingReachesTheCorner) {
 
 TEST(Tables, WhiteBalance) {
   const WbGains wb{{300, 256, 512}};
-  EXPECT_TRUE(wb_table(8, wb, 1).empty());  // the weakest channel stays as it is
+  EXPECT_TRUE(wb_table(8, wb, 1).empty());  // the channel with the smallest gain stays as it is
   EXPECT_EQ(wb_table(8, wb, 0)[100], 117);
   EXPECT_EQ(wb_table(8, wb, 2)[200], 255);
   EXPECT_EQ(wb.for_camera(), (std::array<uint16_t, 3>{300, 256, 512}));

@@ -14,7 +14,7 @@ namespace reference {
 
 struct Image {
   int width = 0, height = 0;
-  std::vector<std::array<int, 3>> pixels;  // has blue, green and red
+  std::vector<std::array<int, 3>> pixels;  // each pixel has blue, green and red
   Image(int w, int h) : width(w), height(h), pixels(static_cast<size_t>(w) * static_cast<size_t>(h)) {}
   std::array<int, 3>& at(int x, int y) {
     return pixels[static_cast<size_t>(y) * static_cast<size_t>(width) + static_cast<size_t>(x)];
@@ -71,7 +71,8 @@ inline void demosaic_bilinear(const Mosaic& m, Image& out) {
   }
 }
 
-// A direction as a step (dx, dy); its eight gradients and sums follow from it by symmetry.
+// A direction is a step of i columns and j rows. The samples that belong to a direction are given relative to this
+// step, so that few formulas serve all eight directions.
 inline void demosaic_vng(const Mosaic& m, Image& out) {
   constexpr std::array<std::array<int, 2>, 8> directions{
       {{0, -1}, {1, 0}, {0, 1}, {-1, 0}, {1, -1}, {1, 1}, {-1, -1}, {-1, 1}}};
@@ -87,7 +88,7 @@ inline void demosaic_vng(const Mosaic& m, Image& out) {
         int& g = gradient[d];
         g = full(i, j, -i, -j) + full(2 * i, 2 * j, 0, 0);
         if (i == 0 || j == 0) {
-          const int u = j, v = i;  // steps to the side
+          const int u = j, v = i;  // (u, v) is a step to the side
           g += half(i + u, j + v, -i + u, -j + v) + half(i - u, j - v, -i - u, -j - v);
           g += half(2 * i + u, 2 * j + v, u, v) + half(2 * i - u, 2 * j - v, -u, -v);
         } else if (c != 1) {
@@ -270,7 +271,7 @@ inline void demosaic(const Mosaic& m, int method, Image& out) {
   methods[method >= 1 && method <= 3 ? static_cast<size_t>(method) : 0](m, out);
 }
 
-// The settings of a frame. The pipeline under test gets the same through its setters.
+// The settings of a frame. The pipeline under test gets the same settings through its setters.
 struct Scene {
   IspParams params;
   IspSettings look;
@@ -281,12 +282,12 @@ struct Scene {
   std::vector<uint16_t> linear, curve;  // an empty table changes nothing
   int method = 0, phase = 0, binning = 1;
   PictureRect region{};
-  PictureRect inverted{};  // in raw pixels of the full frame
+  PictureRect inverted{};  // the part that is shown as a negative, in raw pixels of the full frame
 };
 
 struct Result {
   std::vector<uint8_t> picture;
-  std::array<std::vector<uint32_t>, 4> bins;  // has luma, red, green and blue
+  std::array<std::vector<uint32_t>, 4> bins;  // histograms of luma, red, green and blue
   std::vector<uint32_t> raw_bins;
 };
 
@@ -297,8 +298,8 @@ inline int grey(const std::array<int, 3>& p) {
   return p[0] == p[1] && p[1] == p[2] ? p[0] : luma(p);
 }
 
-// Renders a frame. raw has the samples as they were sent, width x height of them. picture is the buffer as it was
-// before.
+// Renders a frame from width x height raw samples. picture is what the output buffer holds beforehand, since not every
+// byte of it is overwritten.
 inline Result render(const Scene& s, const std::vector<int>& raw, int width, int height, std::vector<uint8_t> picture) {
   const IspParams& p = s.params;
   const int depth = p.wide ? p.raw_depth : 8, max = (1 << depth) - 1;

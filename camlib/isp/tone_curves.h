@@ -1,4 +1,4 @@
-// The linear tables with which some cameras start: straight lines through a few points.
+// Tables for isp_put_linear. Some cameras start with one of them. Each table is a line with bends at a few points.
 #pragma once
 #include <array>
 #include <cstddef>

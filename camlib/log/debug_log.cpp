@@ -28,6 +28,6 @@ void debug_log(int level, const char* format, ...) {
   va_end(arguments);
   try {
     platform::log_line(0, std::string("zentrix: ") + text);
-  } catch (const std::exception&) {  // writing needs memory, and the line may just report that there is none
+  } catch (const std::exception&) {  // if there is no memory for writing the line, the line is lost
   }
 }

@@ -6,8 +6,8 @@
 #include "camlib/log/debug_log.h"
 #include "platform/mutex.h"
 
-// Returns the result of f, or failure when f throws. f may have REQUIRES: it runs under the locks that the caller
-// holds.
+// Returns the result of f, or failure when f throws. f may be marked with REQUIRES, since it runs under the locks that
+// the caller holds.
 template <class R, class F>
 PLATFORM_WATCH(no_thread_safety_analysis)
 R guarded(R failure, F&& f) {

@@ -126,7 +126,8 @@ void CLargeCmosGroup::WriteArea(const RawRect& part, Corner first, Corner more) 
 }
 
 void CLargeCmosGroup::WriteOutputSize(int width, int height) {
-  LoadRegisterTable({{0x0400, 0}, {0x0404, 16}, {0x034C, width}, {0x034E, height}});  // the picture isn't scaled
+  // The first two registers turn scaling off.
+  LoadRegisterTable({{0x0400, 0}, {0x0404, 16}, {0x034C, width}, {0x034E, height}});
 }
 
 void CLargeCmosGroup::SetGain(uint16_t percent) {

@@ -1,5 +1,6 @@
 // Cameras whose FPGA makes the frame: the length of its lines, their number, the window, and the gate through which the
-// pixels leave. The sensor beside it has registers of 8 bits; longer values lie there with the low byte first.
+// pixels leave. The sensor's own registers have 8 bits; a longer value takes several registers, with the low byte
+// first.
 #pragma once
 #include <span>
 
@@ -18,15 +19,15 @@ struct FpgaSensor {
   uint16_t (*gain_code)(uint32_t percent);
   uint16_t line = 0, frame = 0;  // registers for the length of lines and of frames; 0 if the FPGA keeps these lengths
   enum Order : uint8_t { BeforeShutter, BehindShutter, BehindHold };
-  Order frame_order = BehindShutter;  // when the frame's length is written among the writes of an exposure
+  Order frame_order = BehindShutter;  // place of the frame's length among the writes of an exposure
 };
 
-// The regions of interest that a camera can send. least_width and least_height hold at the full size only.
+// The regions of interest that a camera can send. least_width and least_height are limits at the full size only.
 struct FpgaRegion {
   // Edges of a region lie at multiples of these steps. With 0 the camera always sends the whole picture.
   int step_x = 0, step_y = 0;
   int least_width = 0, least_height = 0;
-  bool from_below = false;  // whether the sensor counts the rows of the full picture from the other end
+  bool from_below = false;  // whether the sensor counts rows from the bottom at the full size
 };
 
 // Widens one side of a region to the length `least`, towards the end that has more room.
@@ -69,8 +70,8 @@ class FpgaCamera : public PLHlperBase {
   void WriteFpgaWindow(int width, int height, int x, int y);
   // Writes line length and exposure again, after a change of the mode, the window or the bit depth.
   void RewriteTiming() { SetSpeed(speed(), true); }
-  // Writes line length and exposure after a change of the mode. A still is read at this speed level. Its exposure is
-  // the live picture's exposure times live_light / still_light, which makes up for binning: both pictures are equally
+  // Writes line length and exposure after a change of the mode. A still is read at the speed `level`. It is exposed for
+  // live_light / still_light times the live picture's exposure. This makes up for binning, so both pictures are equally
   // bright.
   void SwitchTiming(bool still, uint16_t level, int live_light = 1, int still_light = 1);
   void CloseGate(uint32_t pause = 0);  // writes the gate's register twice, this many milliseconds apart
@@ -78,7 +79,7 @@ class FpgaCamera : public PLHlperBase {
 
   // These functions serve the transport's NormalizeRoi and WriteRoi.
   RawRect FitRegion(const RawRect& wanted) const;
-  // A region of zeros is the full window, with which sensors start and change their mode.
+  // Writes a region to the sensor and to the FPGA. A region of zeros stands for the full window.
   void WriteRegion(const RawRect& region);
 
   void SetExposureTime(uint32_t time) override;

@@ -12,7 +12,7 @@ class Registers {
   explicit Registers(TestCamera& camera)
       : sim_(*camera.sim), usb2_(!camera.helper->has(ZENTRIX_FLAG_USB3 | ZENTRIX_FLAG_USB3_OVER_USB2)) {}
   uint32_t fpga(uint16_t number) const { return sim_.reg(usb2_ ? kRequestWriteOld : kRequestWrite, number); }
-  // Returns a register of the sensor, also if the FPGA passes it on.
+  // Returns the value of a sensor's register, whether it was written directly or through the FPGA.
   uint32_t sensor(uint16_t number, int bytes = 1) const {
     uint32_t value = 0;
     for (int i = bytes; i-- > 0;)

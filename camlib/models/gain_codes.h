@@ -8,10 +8,11 @@ uint16_t gain_third_db(uint32_t percent);  // counts in steps of 0.3 dB
 uint16_t gain_offset_db(uint32_t percent);
 uint16_t gain_reciprocal_a(uint32_t percent);
 uint16_t gain_reciprocal_b(uint32_t percent);
-// CCDs use this code. base is the camera's own gain in percent. fallback is the code for gains above five times base.
+// CCD cameras use the next two functions. base (in percent) and factor (where 1 is unity) tell the camera's own gain.
+// fallback is the code if percent isn't in 100..500.
 uint16_t gain_usb2_ccd(uint32_t percent, int base, uint16_t fallback);
 uint16_t gain_usb3_ccd(uint32_t percent, double factor);
-// Sensors without an FPGA use the codes below, ordered by their size.
+// Sensors without an FPGA use the functions below, in the order of the sensors' sizes.
 uint16_t gain_0m3(uint32_t percent);
 uint16_t gain_1m3(uint32_t percent);
 uint16_t gain_e1m2(uint32_t percent);  // returns a step from 0 to 7

@@ -13,8 +13,8 @@ struct ModelTableEntry {
   std::array<uint16_t, 2> product;  // USB product ids; 0 fills an unused place
   const MemberInfo* info;
   ZentrixModel model;
-  // Makes transport, helper and sensor program in one object (PLHlperBase, and its usb()), without touching the device.
-  // Throws when memory or file descriptors have run out.
+  // Makes an object of the model's class, which is helper and transport in one, without touching the device. Throws
+  // when memory or file descriptors have run out.
   std::unique_ptr<PLHlperBase> (*create)(const CameraOpen&);
 };
 

@@ -47,7 +47,7 @@ TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
     for (uint32_t index = 0; index < row.model.preview; index++) {
       for (const uint16_t speed : {uint16_t{0}, uint16_t{info.max_speed}}) {
         helper.SetSpeed(speed, false);
-        helper.SetSkipMode(index != 1);  // smaller sizes would be binned otherwise
+        helper.SetSkipMode(index != 1);  // size 1 is binned, smaller sizes skip pixels
         ASSERT_TRUE(camera.start(index));
         helper.put_AutoExpoEnable(false);
         helper.put_ExpoAGain(200);
@@ -103,7 +103,7 @@ TEST(EveryModel, SensorIsExposedAsAskedFor) {
           ASSERT_EQ(camera.helper->put_ExpoTime(time), S_OK);
           ASSERT_EQ(camera.grab(), kGrabFrame);
           const SimFrame sent = camera.sim->frame();
-          // Allowed error: some sensors can't expose for less than 4 lines.
+          // An error of 4 lines is allowed, since some sensors can't expose for less.
           const double lines = std::max(200.0, 4 * sent.line_us);
           // At its two slowest speeds this sensor is a little faster than the library assumes.
           const double share = speed < 2 && std::u16string_view(info.name).ends_with(u"4M9") ? 0.04 : 0.002;

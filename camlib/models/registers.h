@@ -1,4 +1,4 @@
-// Lists of register writes, as sensors want them.
+// A register write. Sensor classes program their sensors by lists of these writes.
 #pragma once
 
 struct Reg {

@@ -12,7 +12,7 @@ class PLHlper : public Usb, public Helper {
       : Usb(info.transfer, info.flags & ZENTRIX_FLAG_USB3 ? 1 : 2, how.model, how.id),
         Helper(static_cast<CEzusb&>(*this), info, how, more...) {}
 
-  // These names mean the helper's functions, since the transport has functions of the same names.
+  // Transport and helper both have functions of these names. Calls mean those of the helper.
   using Helper::IsTriggerMode;
   using Helper::model;
   using Helper::Open;

@@ -77,7 +77,7 @@ std::string lines_of(std::span<const SimRequest> trace, const Bus& bus) {
   for (const SimRequest& r : trace) {
     if (is_not_the_models(r, bus)) continue;
     if (r.request >= kRequestAnswer && r.request < kRequestAnswer + kHandshakeCodes)
-      all.clear();  // the camera has proved itself, and the model's part of the opening follows
+      all.clear();  // the handshake is over, and the model's part of the opening follows
     else if (r.request == kSimPause)
       all += "+" + std::to_string(r.value) + "\n";
     else if (r.request == kRequestControl)
@@ -98,8 +98,8 @@ std::string lines_of(std::span<const SimRequest> trace, const Bus& bus) {
   return all;
 }
 
-// ---- The steps that the tests compare. At first a camera exposes for 10 ms without gain, at its own speed, and skips
-// pixels.
+// ---- The steps that the tests compare. Before them each camera exposes for 10 ms at 100 % gain and the model's
+// standard speed, and skips pixels.
 
 using Action = std::function<void(TestCamera&)>;
 const Action kRecover = [](TestCamera& c) { c.helper->usb().RecoverFromError(kGrabRecoverable); };
@@ -363,7 +363,8 @@ std::vector<Camera> usb3_direct_cameras() {
     return " f:0=305 f:1=922 104=x100 344=8 348=4917 346=8 34A=3691 400=0 404=16 34C=1232 34E=924 "s + read_mode +
            " 340=1422 104=0 ";
   };
-  // Each register takes two writes: one for its low byte, one for its high byte.
+  // Each register takes two writes: the first has the low byte of the register's number, the second the high byte,
+  // which is 0 here. Both have the value.
   const auto spi = [](std::initializer_list<std::pair<unsigned, unsigned>> writes) {
     std::string all = " ";
     for (const auto& [number, value] : writes) {
@@ -422,7 +423,7 @@ std::vector<Camera> usb3_direct_cameras() {
        mode_16m2(true) + "f:1200=1 +20 f:2000=0 f:1200=2 +20 f:200=0 f:A00=1 +20 f:A00=0 +20" + mode_16m2(false) +
            spi({{0x3B, 0}}) + "f:2000=1 f:1200=3 +10 f:8000=1548" + spi({{0x63, 0}, {0x64, 1930}}) +
            "f:4000=0 f:5000=2275 f:A00=1",
-       {{still(0),  // a pixel of the still gathers half as much light as one of the live picture
+       {{still(0),  // the still is exposed twice as long, since its pixels gather half as much light
          "f:A00=0" + mode_16m2(true) + "f:2000=0 f:1200=2 +10 f:8000=2480 +5" + spi({{0x63, 0}, {0x64, 3189}}) +
              "f:4000=0 f:5000=3620 f:A00=1 +100"}}},
       {u"Usb3CmosA9M8",

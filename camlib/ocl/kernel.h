@@ -11,7 +11,7 @@
 // BAYER_RGGB, BAYER_BGGR and BAYER_GRBG, and CL_KHR_INT64_BASE_ATOMICS where the device has them.
 std::string ocl_kernel_source();
 
-// The parameters of one run. Rectangles count in the full frame; switches are 0 or 1.
+// The parameters of one run. Rectangles are in pixels of the full frame; switches are 0 or 1.
 struct OclParameters {
   PictureRect frame;  // The part that the frame buffer holds. It begins with the same colours as the full frame.
   PictureRect white_area, black_area;
@@ -21,7 +21,8 @@ struct OclParameters {
 };
 static_assert(sizeof(OclParameters) == 84 && offsetof(OclParameters, count) == 60);
 
-// Where each table begins in the table buffer, counted in tables of T_MAX + 1 entries as wide as a sample.
+// Where each table begins in the table buffer, in units of a table. A table has T_MAX + 1 entries, which are as wide as
+// a sample.
 enum class OclTable : size_t {
   Linear = 1,
   WhiteBalance = 2,  // three tables, for red, green and blue
@@ -29,14 +30,14 @@ enum class OclTable : size_t {
   Levels = 6,  // three tables, for red, green and blue
   Matrix = 9,  // an OclMatrix
 };
-// Factors in 1/16384; rows give output red, green and blue. The kernel multiplies in 64 bits: tables of the products
-// would overflow.
+// A matrix of factors in units of 1/16384, whose rows give red, green and blue. The kernel needs 64 bits for the
+// products of factors and samples.
 using OclMatrix = std::array<int32_t, 9>;
 
-// The statistics buffer. Behind these sums it has four times T_MAX + 1 counts of 32 bits: red, green, blue and luma,
-// before the levels.
+// The beginning of the statistics buffer. Behind these sums it has four histograms of T_MAX + 1 counts, with 32 bits
+// each: red, green, blue and luma, before the levels.
 struct OclSums {
   std::array<uint64_t, 3> white;  // sums of red, green and blue within the white area, before any table
-  uint64_t clipped;               // clipped samples within the white area
+  uint64_t clipped;               // number of clipped samples within the white area
   uint64_t unused;
 };

@@ -71,7 +71,7 @@ bool OclTarget::fits(int width, int height) const {
          texture.pitch / 4 >= width;
 }
 
-// ---- Life
+// ---- Opening and closing
 
 OclPipeline::OclPipeline(const OclApi& cl, const OclTarget& target, const OclFormat& format)
     : cl_(cl),
@@ -171,7 +171,8 @@ bool OclPipeline::write_frame(size_t buffer, std::span<const uint8_t> samples) {
 bool OclPipeline::write_table(OclTable first, size_t number, std::span<const uint16_t> entries) {
   for (size_t i = 0; i < entries_; ++i) {
     const uint16_t value = entries.empty() ? static_cast<uint16_t>(i) : entries[i];
-    memcpy(&table_[i * sample_bytes_], &value, sample_bytes_);  // the low byte comes first
+    // A sample of 8 bits gets the low byte, which comes first.
+    memcpy(&table_[i * sample_bytes_], &value, sample_bytes_);
   }
   return write(table_buffer_, (static_cast<size_t>(first) + number) * table_bytes(), table_.data(), table_.size());
 }

@@ -11,8 +11,8 @@ struct SimUsb2Ccd {
     int q;  // value of FPGA register 4, by which the modes differ
     int width, height;
     int phase = 0, fields = 1;
-    int exposed_line = 0;  // clocks of a line, or 0 if the FPGA's register for the line has them
-    double light = 1;      // the same as SimFrame::light
+    int exposed_line = 0;  // number of clocks in a line, or 0 if the FPGA's line register holds it
+    double light = 1;      // light on a pixel, relative to a pixel of the full size
   } modes[2];
   double gain;  // gain of the camera itself
   bool triggers = false;

@@ -12,8 +12,8 @@ class DirectBoard : public SimBoard {
     f.line_us = clocks / megahertz;
     f.exposure_us = lines * f.line_us;
   }
-  // Returns the readout row. The first row is the full size; then each smaller size has a row for binning and a row for
-  // skipping.
+  // Returns the number of the readout row: 0 for the full size, and then two numbers for each smaller size, the first
+  // for binning and the second for skipping.
   static int readout_row(int mode, bool binned) { return mode == 0 ? 0 : 2 * mode - binned; }
 };
 
@@ -36,7 +36,7 @@ class Sensor0M3 : public DirectBoard {
   }
 };
 
-// The sensor of 1280 x 1024 pixels. Requests of their own write its registers and set its speed.
+// The sensor of 1280 x 1024 pixels. It has its own requests for writing registers and for setting the speed.
 class Sensor1M3 : public DirectBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {
@@ -116,8 +116,8 @@ class Sensor3M1 : public DirectBoard {
   const bool triggers_;
 };
 
-// The sensor of 2592 x 1944 pixels. counted is the blanking time with which the library reckons when the register holds
-// 468; with one model it is shorter.
+// The sensor of 2592 x 1944 pixels. counted is the blanking time that the library assumes when the register holds 468;
+// for one model it assumes 450.
 class Sensor5M0 : public DirectBoard {
  public:
   explicit Sensor5M0(int counted) : counted_(counted) {}
@@ -165,7 +165,7 @@ class LargeBoard : public DirectBoard {
   SimFrame frame(const SimRegisters& r) const override {
     const auto reg = [&](uint16_t number) { return static_cast<int>(r(kRequestWrite, number)); };
     if (reg(0x0100) == 0) return {};
-    // The second revision's controller cuts off four columns, and its clock counts double.
+    // The second revision's controller cuts off four columns, and its clock is twice as fast.
     const bool second = variant != 0;
     const int increment = reg(0x3040) & 7, step = (increment + 1) / 2, mode = step / 2;
     const int columns = reg(0x0348) - reg(0x0344) + increment, rows = reg(0x034A) - reg(0x0346) + increment;

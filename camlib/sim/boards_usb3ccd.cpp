@@ -7,7 +7,8 @@
 namespace {
 
 struct SimCcd {
-  // The register for the identity, what it gives back, and what it gives back on the other board.
+  // The register `echo` gives back the value that is written to it. Only the second board (variant 1) changes one
+  // value: it answers `other` to `code`.
   uint16_t echo, code, other;
   int sizes[3][2];
   int phase;

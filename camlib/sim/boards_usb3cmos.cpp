@@ -67,7 +67,7 @@ constexpr LargeUsb3Sensor k18M1{0x0050, 0, 8, 8, {{4912, 3684}, {2456, 1842}, {1
 double gain_of(int code) {
   return (code & 0x7F) * (1 << (code >> 7 & 1)) * (1 << (code >> 8 & 1)) * (code >> 12) / 105.0;
 }
-// Returns the gain of a code. full tells that the size has as many pixels as the sensor.
+// Returns the gain of a code. full is true at the sensor's full size.
 double gain_18m1_of(int code, bool full) {
   const int stage = code & 0x7F, times = stage == 9 ? 100 : stage == 10 ? 200 : stage == 14 ? 300 : 400;
   return ((code >> 7) * times / 64.0 * (full ? 1 : 2) - 30) / 110;

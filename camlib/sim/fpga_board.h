@@ -1,10 +1,10 @@
 // Simulated cameras whose FPGA makes the frame (camlib/models/fpga_camera.h), with one table row for each sensor. The
-// size of what they send follows from the FPGA's window, the brightness from line length, frame length, shutter and
-// gain.
+// size of a frame follows from the FPGA's window, and its brightness from line length, frame length, shutter and gain.
 #pragma once
 #include "camlib/sim/sim_boards.h"
 
-// The values of a sensor. The numbers are those of its registers; values of several bytes begin with the low byte.
+// The values of a sensor, among them the numbers of its registers. In registers, values of several bytes begin with the
+// low byte.
 struct SimSensor {
   int depth = 8, phase = -1;
   struct {
@@ -24,13 +24,13 @@ struct SimSensor {
     double clocks;      // clocks in a microsecond
     int unit = 0;       // number of pixels that count as one in the FPGA's window, or 0 if the window isn't written
     int x = 0, y = 0;   // start of the full picture in that window
-    double light = 1;   // the same as SimFrame::light
+    double light = 1;   // light on a pixel, relative to a pixel of the full size
   } modes[3];
   struct {
-    uint16_t x, y;  // registers of the part's corner
+    uint16_t x, y;  // registers that tell where the part begins
     int first_x = 0, first_y = 0;
     bool from_below = false;
-    int end = 0;  // the row from which the rows of a part are counted down
+    int end = 0;  // if it isn't 0, the register y counts rows down from this number
   } crop{};  // The sensor's registers that cut a part out of the full picture, or zeros if the FPGA's window does that.
   uint16_t line = 0, length = 0;  // registers for the length of lines and frames, or 0 for the FPGA's registers
   uint16_t shutter;
@@ -71,7 +71,7 @@ class FpgaBoard : public SimBoard {
   std::shared_ptr<const SimLook> look_;
 };
 
-// Each function returns the gain factor of a code, for one of the sensors' kinds of codes.
+// Each function turns gain codes into gain factors, for one of the four kinds of codes that the sensors use.
 double factor_tenth_db(int code);
 double factor_third_db(int code);
 double factor_offset_db(int code);

@@ -15,9 +15,9 @@ SIM_FAMILIES
 
 namespace {
 
-// Returns one camera of each kind: plain, deep, cooled with triggers, both of these in monochrome, bin and skip, guide
-// port. Programs open the first camera; for the slide that is the one with a tone curve, which shows a bright field as
-// bright.
+// Returns the cameras that are plugged in if ZENTRIX_SIM isn't set, one of each kind: plain, deep, cooled with
+// triggers, both of these in monochrome, bin and skip, guide port. Programs open the first camera. If the subject is
+// the slide, this is the deep camera, since its tone curve keeps a bright field bright.
 std::string usual_cameras() {
   const bool slide = sim::Setting::of_environment().subject == sim::Subject::Slide;
   return std::string(slide ? "Usb3SonyCmos2M3Alt,Usb2CmosF3M1" : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt") +
@@ -79,7 +79,7 @@ class SimPorts final : public UsbBackend {
     }
     return nullptr;
   }
-  void by_hand() {  // after this call the cameras of ZENTRIX_SIM are no longer plugged in
+  void by_hand() {  // after this call, ZENTRIX_SIM no longer plugs cameras in or out
     platform::Lock guard(lock_);
     by_hand_ = true;
   }

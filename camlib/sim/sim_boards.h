@@ -7,7 +7,8 @@
 #include "camlib/sim/sim_camera.h"
 
 struct SimModel {
-  std::u16string_view name;  // name of the camera model; its row for USB2 ports has the same board
+  // Name of the camera model; its second row in the model table, for USB2 ports, uses the same simulated board.
+  std::u16string_view name;
   std::unique_ptr<SimBoard> (*make)();
 };
 template <class Board, auto... arguments>

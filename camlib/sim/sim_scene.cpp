@@ -26,7 +26,8 @@ double brightness(int region, int colour, double u, int x, bool binned) {
   }
 }
 
-// Returns one colour of what the sensor sees, as the camera's own processor makes it.
+// Returns one colour of a pixel as the camera's own image processor makes it. seen(c) is what the sensor sees of the
+// colour c.
 template <class Seen>
 double developed(const SimLook& look, int colour, Seen seen) {
   const size_t row = static_cast<size_t>(2 - colour) * 3;  // the matrix begins with the row for red
@@ -79,7 +80,7 @@ void SimFrame::cut_out_of(int largest_width, int largest_height) {
 
 void SimScene::set(const SimFrame& frame, std::span<const std::array<int, 2>> defects) {
   if (frame == frame_) return;
-  // A region that is being programmed may lie anywhere: only the chart can be drawn beyond its edges.
+  // While a region is being programmed, it may reach beyond the full frame, where only the chart can be drawn.
   const bool within = frame.left >= 0 && frame.top >= 0 && frame.left + frame.width <= frame.full_width &&
                       frame.top + frame.height <= frame.full_height;
   if (!within) {

@@ -1,7 +1,7 @@
-// The raw frames of the simulated cameras, made of a scene (camera/sim/scene.h). Their chart has colour patches, a grey
-// wedge in the middle, where balances and exposure measure at first, fine lines, a bar that moves, and no noise. The
-// first samples of a frame hold its number, except with the slide. The same spot looks the same at every size and in
-// every region.
+// The raw frames of the simulated cameras, made of a scene (camera/sim/scene.h). The chart has colour patches, a grey
+// wedge, fine lines and a moving bar, and no noise. The wedge lies in the middle, where white balance and exposure
+// measure at first. The first samples of a frame hold its number, except with the slide. The same spot looks the same
+// at every size and in every region.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -14,8 +14,8 @@
 #include "camera/geometry.h"
 #include "camera/sim/scene.h"
 
-// The image processor inside some cameras: balance, matrix and tone. It measures before these three, at a depth of 12
-// bits, and sends the sums of red, green and blue in both areas behind the samples.
+// The image processor inside some cameras, which applies white balance, matrix and tone. It measures the picture before
+// these three steps, at a depth of 12 bits, and sends the sums of red, green and blue in both areas behind the samples.
 struct SimLook {
   std::array<double, 3> gains{1, 1, 1};  // gains of red, green and blue
   std::array<double, 9> matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
@@ -29,16 +29,16 @@ constexpr double kSimFullExposure = 120000;  // microseconds until white clips, 
 struct SimFrame {
   int width = 0, height = 0;            // size of the part that is sent
   int left = 0, top = 0;                // first column and raw row of that part, in the full frame
-  int full_width = 0, full_height = 0;  // size of the full frame of the present size
+  int full_width = 0, full_height = 0;  // size of the full frame at the present resolution
   int beyond_x = 0, beyond_y = 0;       // columns and rows of the scene outside the full frame, on each side
   int phase = 0;                        // colour pattern of the full frame, or -1 for monochrome
   int depth = 8;                        // bits of a sample; above 8 samples take 16 bits
   uint32_t header = 0;                  // number of bytes before the samples; the frame ends with the same bytes
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // number of fields in which the rows are sent (see send)
-  int row = 0;                          // number of the readout row, which tells what defective pixels show
+  int row = 0;  // number of the readout row (see MemberInfo::rows), which has its own defective pixels
   double exposure_us = 0, gain = 1;
-  double light = 1;    // the light that falls on a pixel, where 1 falls on a pixel of the full size
+  double light = 1;    // light on a pixel, relative to a pixel of the full size
   double line_us = 0;  // length of a line in microseconds: the sensor is exposed for whole lines
   // The blue, green and red that the sensor makes of white; monochrome sensors use the green.
   std::array<double, 3> white{0.70, 1.00, 0.60};
@@ -64,15 +64,15 @@ class SimScene {
   const SimFrame& frame() const { return frame_; }
   // Fills out with the bytes of a frame, from offset on.
   void fill(uint32_t number, size_t offset, std::span<uint8_t> out);
-  // Does the same in the order in which the frame is sent. Of two fields the first one has each second row, of three
-  // fields each third row, and the other fields follow.
+  // Does the same as fill, but in the order in which the frame is sent. With two fields the first one has every second
+  // row, with three fields every third row; the other fields follow.
   void send(uint32_t number, size_t offset, std::span<uint8_t> out);
 
  private:
   enum Region { Patches, Wedge, Lines, Bar, kRegions };
   Region region(int y, uint32_t number) const;
   void set_chart();
-  // Returns a row of the full frame, which is valid until the next call.
+  // Returns the sent part of row y of the full frame. The result is valid until the next call.
   const uint8_t* row_of(int y, uint32_t number);
   void look_at(uint32_t number);
   void expose(int colour, int y, std::span<float> out) const;
@@ -83,9 +83,9 @@ class SimScene {
   std::vector<size_t> stuck_;  // byte offsets of defective pixels, in rising order
   std::vector<sim::Pixel> warm_;
 
-  // Sums of the chart for the areas of SimLook, over one row of each region, in blue, green and red.
+  // Sums of blue, green and red over one row of each region of the chart, within each of SimLook's areas.
   std::array<std::array<std::array<double, 3>, kRegions>, 2> sums_;
-  // Holds one row for each region and parity, since the rows of a region are all alike.
+  // Holds an even and an odd row for each region. All other rows of the region look like one of these two.
   std::array<std::array<std::vector<uint8_t>, 2>, kRegions> rows_;
 
   // The fields below are for the scenes other than the chart, which are made row by row.

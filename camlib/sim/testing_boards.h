@@ -1,4 +1,4 @@
-// A simulated camera and its helper, for tests of what lies between the wire and the camera object.
+// A simulated camera and its helper, for tests of the code between the USB requests and the camera object.
 #pragma once
 #include <memory>
 #include <string_view>

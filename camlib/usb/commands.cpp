@@ -141,7 +141,7 @@ bool CEzusb::ST4State() {
 }
 
 HRESULT CEzusb::ST4Pulse(uint32_t direction, uint32_t milliseconds) {
-  if (direction > 4) return E_FAIL;  // higher values would give a request code that writes the camera's memory
+  if (direction > 4) return E_FAIL;  // higher values could give a request code that writes the camera's memory
   const uint32_t limited = std::min(milliseconds, 65535u * 30u);
   return VendorOrClassRequest({.in = false,
                                .request = static_cast<uint8_t>(kRequestGuidePulse + direction),
@@ -226,7 +226,7 @@ void CEzusb::IspSetGamma(std::span<const uint16_t> table) {
   }
 }
 
-// ---- The functions that differ between the classes of transport
+// ---- The functions of CEzusbCmos
 
 bool CEzusbCmos::bFX2WriteSensor(uint16_t reg, uint16_t value) {
   return scrambled_write("bFX2WriteSensor", write_request_, reg, value);

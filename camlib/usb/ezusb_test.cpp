@@ -26,7 +26,7 @@ class Transport : public CEzusbCmos {
 class EzusbTest : public testing::Test {
  protected:
   void TearDown() override { sim_remove_all(); }
-  // Starts the stream of a sensor that sends 1024 / mode pixels a row.
+  // Starts a stream with 1024 x 768 pixels (mode 1) or 680 x 510 pixels (mode 2).
   void start(Transport& usb, int mode = 1) {
     const int k = mode + 1;
     usb.bFX2WriteSensor(13, 0);

@@ -33,7 +33,7 @@ class SensorProgram {
   virtual bool StartSensor(uint32_t /*index*/) { return false; }
   virtual void SetExposureTime(uint32_t /*time*/) {}  // every sensor overrides this
   virtual void SetGain(uint16_t /*percent*/) {}       // every sensor overrides this
-  // Returns the sensor's code for the gain, where the sensor's steps are coarser than a percent.
+  // Returns the sensor's code for a gain. By default each percent has its own code.
   virtual uint16_t GainCode(uint16_t percent) const { return percent; }
   virtual HRESULT SetBlackLevel(uint32_t /*level*/) { return E_NOTIMPL; }  // no model supports this
   virtual void RestartStream() {}                                          // is called on the grab thread
@@ -55,7 +55,7 @@ class SensorProgram {
   virtual bool OnGrabPacket(const GrabPacket& /*packet*/) { return false; }
 
   // ---- Settings change
-  // Most sensors use the function of PLHlperBase, which calls the next two.
+  // Most sensors use the function of PLHlperBase, which calls WriteLineTiming and SetExposureTime.
   virtual void SetSpeed(uint16_t /*level*/, bool /*force*/) {}
   virtual void WriteLineTiming(uint16_t /*level*/) {}  // writes the line timing of a speed level
   virtual void RewriteMode() {}  // is called for a smaller size, after a change between binning and skipping

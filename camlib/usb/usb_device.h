@@ -1,8 +1,9 @@
-// The seam between the camera library and the machine: one USB device. All code above this seam is the same for real
-// cameras (libusb) and simulated ones. Each of the two shared libraries links one back end.
+// This interface to one USB device is the seam between the camera library and the machine. All code above this seam is
+// the same for real cameras (libusb) and simulated ones. Each of the two shared libraries links one back end.
 //
-// Only the transport (CEzusb) calls a device: control, reset_port and descriptor under its lock, the reads from the one
-// thread that grabs. Devices and back ends take calls from several threads at once.
+// Only the transport (CEzusb) calls a device. It calls control, reset_port and descriptor while it holds its own lock,
+// and it reads only on the thread that grabs frames, so a read and another call may run at the same time. Devices and
+// back ends must therefore accept calls from several threads at once.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -18,7 +19,7 @@
 enum UsbError : uint32_t {
   kUsbOk = 0,
   kUsbAccess = 5,     // the user has no right to open the device
-  kUsbNoMemory = 8,   // the kernel limits how much all programs together read at a time
+  kUsbNoMemory = 8,   // the kernel's limit for the reads of all programs together is reached
   kUsbGone = 31,      // the device isn't there any more
   kUsbAborted = 995,  // the read was aborted
   kUsbFailed = 1117,  // any other failure
@@ -54,7 +55,7 @@ class UsbDevice {
 };
 
 struct UsbEntry {
-  std::u16string id;  // has at most 63 units: see usb_id
+  std::u16string id;  // has the form that usb_id returns, and at most 63 characters
   uint16_t vendor = 0, product = 0;
 };
 
@@ -62,10 +63,11 @@ class UsbBackend {
  public:
   virtual ~UsbBackend() = default;
   virtual std::vector<UsbEntry> list() = 0;  // lists every USB device; the callers know which ones are cameras
-  // Opens a device. With stream it is opened for frames, too; without stream only for requests, while another program
-  // may stream from it. Returns null on failure, and sets error.
+  // Opens a device. If stream is true, frames can be read, too. If it is false, only requests work, and another program
+  // may stream from the device meanwhile. Returns null on failure, and sets error.
   virtual std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) = 0;
-  virtual bool has_bus() const = 0;  // whether devices lose frames when their transfers are answered late
+  // Whether there is a real bus, on which frames are lost when transfers are answered late.
+  virtual bool has_bus() const = 0;
 };
 UsbBackend& usb_backend();
 

@@ -115,8 +115,8 @@ int CUsb2CcdGroup::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event
   return ReadFrame(slot, index, stop, how);
 }
 
-// Packets hold whole rows. The first field holds the last row of each group of rows, and the next fields hold the rows
-// before it.
+// Packets hold whole rows. The full picture is divided into groups of as many rows as there are fields. The first field
+// holds the last row of each group; the next fields hold the other rows, in their order.
 bool CUsb2CcdGroup::OnGrabPacket(const GrabPacket& packet) {
   const uint32_t fields = mode().fields;
   if (fields == 1) return CEzusb::OnGrabPacket(packet);

@@ -14,7 +14,8 @@ struct Usb2Ccd {
     uint16_t first_clock, line, q;  // values of the FPGA registers 2 to 4
     uint8_t fields = 1;             // number of fields in which a frame is sent (see OnGrabPacket)
     uint16_t next_line = 0;         // value of FPGA register 7, or 0 for the value of line
-    uint16_t exposed_line = 0;      // clocks of a line for counting exposures, or 0 for the value of line
+    // Number of clocks in a line for converting exposures, or 0 for the value of line.
+    uint16_t exposed_line = 0;
   } modes[2];
   uint16_t gain;                // gain of the camera itself, in percent
   uint16_t standard_gain_code;  // code for gains out of the camera's range

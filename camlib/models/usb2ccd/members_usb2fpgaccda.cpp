@@ -4,7 +4,7 @@
 
 namespace {
 
-// Register tables of the front ends. They have only the registers whose values are known.
+// Register tables of the front ends. Registers that a table doesn't name keep the front end's own values.
 constexpr Reg kTable[] = {{0x10, 1},    {kPause, 16}, {0x30, 0},    {0x16, 1},
                           {kPause, 30}, {0x15, 1},    {kPause, 48}, {0x11, 1}};
 constexpr Reg kTable1M39[] = {{0x10, 1},    {kPause, 16}, {0x30, 0},    {0x37, 42}, {0x16, 1},

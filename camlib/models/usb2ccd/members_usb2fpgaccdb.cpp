@@ -10,8 +10,8 @@ namespace {
 
 constexpr int kFrame = 1054, kQ = 30;
 
-// Returns the front end's table. pulse and first_clock are in clocks of a line. Registers whose values aren't known
-// keep those of the front end.
+// Returns the front end's table. pulse is the length of a pulse, and first_clock the place in a line where the pixels
+// begin; both are in clocks. Registers that the table doesn't name keep the front end's own values.
 constexpr auto front_end_table(int pulse, int first_clock) {
   const int line = first_clock + 1360;
   return std::to_array<Reg>({{0x10, 1},
@@ -96,8 +96,8 @@ constexpr MemberInfo rev3() {
   return info;
 }
 
-// The speed of this camera is the length of its lines, so a change of speed programs everything anew. It also sends
-// single pictures.
+// The speed level of this camera sets the length of its lines, so a change of speed programs everything anew. The
+// camera can also send single pictures.
 class CUsb2FpgaCcdB1M39Rev3 final : public CUsb2CcdGroup {
  public:
   static constexpr MemberInfo kInfo = rev3();

@@ -1,4 +1,4 @@
-// The values of the sensors. The models that have a sensor add their names, ids, flags and frame rates.
+// The records of the sensors. Each model adds its name, ids, flags and frame rates to the record of its sensor.
 #pragma once
 #include "camlib/include/izentrix.h"
 #include "camlib/models/colour_matrices.h"

@@ -168,7 +168,7 @@ void CUsb2Sensor1M9::ReinitMode(bool still) {
 
 HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
   platform::Lock guard(crop_lock_);
-  // The corner gets even coordinates, or this part would begin with another colour than the whole picture.
+  // x and y are made even, so that the part begins with the same colour as the whole picture.
   crop_ = {.on = on != 0,
            .x = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1,
            .y = std::clamp(y, 0, info().size[0].height - info().size[1].height) & ~1};

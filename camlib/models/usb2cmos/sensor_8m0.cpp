@@ -10,7 +10,8 @@ CUsb2Sensor8M0::CUsb2Sensor8M0(const MemberInfo& info, const CameraOpen& how, co
 }
 
 void CUsb2Sensor8M0::WakeUp(int reads) {
-  WaitForSensor(0, 0x2C00, 0xFF00, reads, 30);  // some sensors never show their identity, and start all the same
+  // The result doesn't matter: some sensors never show their identity, but work.
+  WaitForSensor(0, 0x2C00, 0xFF00, reads, 30);
   if (program_.clock.resets) LoadRegisterTable({{kReset, 0x100}, {kPause, 100}});
   WritePll(program_.clock.pll);
 }

@@ -29,7 +29,7 @@ constexpr DirectCmosSensor kSensor{.exposure = kExposure, .timing_with_window = 
 int line_length(int mode, int width, int level) {
   constexpr int kHalf[] = {2500, 2400, 2300, 2400, 2300};
   struct {
-    int width, line[5];  // These line lengths hold up to this width of the window.
+    int width, line[5];  // width is the widest window for which these line lengths hold
   } constexpr kFull[] = {{1024, {1830, 1630, 1430, 2230, 1830}},
                          {1100, {2000, 1800, 1600, 2400, 2000}},
                          {1150, {2100, 1900, 1700, 2500, 2100}},
@@ -72,7 +72,7 @@ void CUsb2SensorE1M2::RestartStream() {
   SendReady(0);
 }
 
-// The length of the lines depends on the window's width, on the speed and on the exposure.
+// Also writes the clock and the line length, since they depend on the window's width.
 void CUsb2SensorE1M2::WriteRoi(const RawRect& region) {
   const RawRect r = window(region);
   const bool half = mode() != 0;
@@ -128,7 +128,7 @@ void CUsb2SensorE1M2::SetExposureTime(uint32_t time) {
 void CUsb2SensorE1M2::SetGain(uint16_t percent) {
   const int step = GainCode(percent);
   uint16_t coarse = 0, fine = 0;
-  // The other bits of both registers must stay.
+  // Both registers are read first, since their other bits must stay as they are.
   if (!ReadSensor(kCoarseGain, &coarse) || !ReadSensor(kFineGain, &fine)) return;
   Write(kCoarseGain, (coarse & ~0x30) | step / 2 << 4);
   Write(kFineGain, (fine & ~0x100) | (step & 1) << 8);

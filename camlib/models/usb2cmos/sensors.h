@@ -1,6 +1,6 @@
-// The programs of the sensors. The record Program of each class holds the clocks and the line timing of a family.
-// Levels are speed levels, modes are sizes. A blank is the blanking time: the time without pixels at the end of each
-// line or frame.
+// The classes that program the sensors. The record Program of a class holds the clocks and the line timing of a family
+// of cameras. Levels are speed levels, modes are sizes. A blank is the blanking time: the time without pixels at the
+// end of each line or frame.
 #pragma once
 
 #include "camlib/models/direct_cmos.h"
@@ -168,8 +168,8 @@ class CUsb2Sensor8M0 : public CLargeCmosGroup {
   bool InitSensor() override;
   void ReinitMode(bool still) override;
   uint32_t ExposedLines(double time) const override;
-  static constexpr int kFrame[] = {2891, 1600, 900};  // length in lines of whole pictures, for each mode
-  void WakeUp(int reads);  // waits for the sensor, and reads its identity at most `reads` times
+  static constexpr int kFrame[] = {2891, 1600, 900};  // length of a full picture's frame in lines, for each mode
+  void WakeUp(int reads);  // reads the sensor's identity at most `reads` times, and then sets the clock
   void Run();
   // lengths has the registers for the length of frame and line.
   void WriteWindow(const RawRect& part, std::initializer_list<Reg> lengths);

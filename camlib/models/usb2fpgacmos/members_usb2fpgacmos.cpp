@@ -58,7 +58,7 @@ constexpr MemberInfo member(const char16_t* name, uint16_t product, uint8_t rows
   };
 }
 
-// ---- 1280 x 960. The half size is binned or skipped.
+// ---- 1280 x 960. At half this size, pixels are binned or skipped.
 
 class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
  public:

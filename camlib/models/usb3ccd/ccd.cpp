@@ -172,7 +172,7 @@ HRESULT CUsb3CooledCcdGroup::get_FpgaVersion(char version[16]) {
 }
 
 HRESULT CUsb3CooledCcdGroup::GetTemperature(int16_t* tenths) {
-  Write(kTemperature, 0);  // this write makes the sensor measure its temperature
+  Write(kTemperature, 0);  // these two writes make the sensor measure its temperature
   Write(kTemperature, 0);
   uint32_t reading = 0;
   if (!ReadReg32(kTemperature, &reading)) return E_FAIL;

@@ -1,5 +1,5 @@
-// USB3 cameras with a CCD. Its signal processor and the board's logic share one space of registers, which hold 32 bits.
-// Smaller sizes are parts of the picture, not reduced ones, and the still is the live picture.
+// USB3 cameras with a CCD. The CCD's signal processor and the board's logic share one set of 32-bit registers. Smaller
+// sizes are parts of the picture, not reduced ones, and a still is a frame of the live picture.
 #pragma once
 #include <span>
 
@@ -38,7 +38,7 @@ struct Usb3Ccd {
   double clocks;  // clocks in a microsecond
   double gain;    // gain factor of the signal processor
   uint8_t trigger_pause = 0;
-  uint8_t second_copy = 0;  // number that is added to the clocks in the second copy of the timing
+  uint8_t second_copy = 0;  // is added to first_clock and line in the second copy of the timing registers
   bool nearest = false;     // whether exposures are rounded to the nearest line
 };
 

@@ -167,7 +167,7 @@ void CUsb3SensorIsp18M1::RewriteMode() {
   WriteReadMode();
 }
 
-// The sensor counts columns from the other side, and sends four columns and eight rows more.
+// The sensor counts columns from the right. It sends four columns and eight rows more than the window has.
 void CUsb3SensorIsp18M1::WriteWindow(const RawRect& r) {
   const int step = 1 << mode(), last = increment(), column = size().width - r.right;
   height_ = r.height();

@@ -1,4 +1,4 @@
-// The programs of the sensors, and their records. The camera models add names and ids.
+// The classes that program the sensors, and the sensors' records. The camera models add names and ids.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/gain_codes.h"
@@ -154,8 +154,8 @@ class CUsb3Sensor9M8 : public CUsb3CmosGroup {
   const Program& program_;
 };
 
-// The sensor of 4096 x 3286 pixels. It has two revisions, with ids of their own; the second revision has an FPGA that
-// cuts off four columns.
+// The sensor of 4096 x 3286 pixels. It has two revisions, each with its own USB product id. The second revision has an
+// FPGA that cuts off four columns.
 class CUsb3Sensor13M5 : public CUsb3CmosGroup {
  public:
   static constexpr MemberInfo kRecord{
@@ -222,7 +222,8 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
 class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
  public:
   CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how);
-  // Writes no line timing, as the base class would: the window sets the speed of this camera.
+  // Unlike the base class, this function writes no line timing, since InitSensor has already written it with the
+  // window.
   bool StartSensor(uint32_t index) override { return CLargeCmosGroup::StartSensor(index); }
   HRESULT get_FpgaVersion(char version[16]) override;
   RawRect NormalizeRoi(const RawRect& wanted) const override;

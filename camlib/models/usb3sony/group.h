@@ -1,5 +1,5 @@
-// USB3 cameras with a Sony sensor behind an FPGA, which makes the frame. The sensor's registers are reached over I2C,
-// or through the FPGA. There a register's high byte selects a page.
+// USB3 cameras with a Sony sensor behind an FPGA, which makes the frame. Some sensors are reached over I2C, others
+// through the FPGA. With the latter, the high byte of a register's number selects a page.
 #pragma once
 #include <initializer_list>
 
@@ -14,11 +14,11 @@ constexpr SonyLine doubled(uint16_t clocks) {
   return {clocks, static_cast<uint16_t>(2 * clocks)};
 }
 struct SonySpeed {
-  // Line lengths for each size. A size that can be binned and skipped has two, first the one for binning.
+  // Line lengths for each size. A size that can be binned and skipped takes two entries, the first one for binning.
   std::array<SonyLine, 3> usb3, usb2;
 };
 
-// FPGA, regions and speeds of a camera model, in addition to its record.
+// The data of a camera model that its MemberInfo doesn't hold: FPGA, region and line lengths.
 struct SonyMember {
   uint16_t identity = 0;  // the FPGA's identity, or 0 if the FPGA isn't asked for it
   bool late = false;      // whether the FPGA starts slowly, and the board's version must be read

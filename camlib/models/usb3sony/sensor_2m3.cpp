@@ -1,4 +1,4 @@
-// Three sensors of 1920 x 1200. Two of them are reached through pages of the FPGA.
+// Three sensors of 1920 x 1200 pixels. The registers of two of them are reached through the FPGA.
 #include <algorithm>
 
 #include "camlib/models/gain_codes.h"

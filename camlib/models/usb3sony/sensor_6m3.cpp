@@ -146,7 +146,7 @@ void CUsb3SonyIsp6M3::SwitchResolution(uint32_t index, bool) {
 void CUsb3SonyIsp6M3::WriteWindow(const RawRect& r) {
   if (mode() == 0) {
     height_ = r.height();
-    // Older boards read the full picture from its other end.
+    // Older boards read the full picture upwards.
     const bool upwards = r.height() == info().size[0].height && board_version() <= 49;
     LoadRegisterTable({{0x31A5, 1}, {0x31A4, 1}});
     WriteSensorBytes(0x319C, static_cast<uint32_t>(r.left), 2);

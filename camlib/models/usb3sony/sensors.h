@@ -1,9 +1,9 @@
-// The programs of the sensors, each for the models that have the sensor. Classes with "Isp" in their names leave white
-// balance, colour matrix and tone to an image processor in the FPGA.
+// The classes that program the sensors. Those with "Isp" in their names leave white balance, colour matrix and tone to
+// an image processor in the FPGA.
 #pragma once
 #include "camlib/models/usb3sony/group.h"
 
-// The sensor of 1280 x 960 pixels. The half size is binned or skipped.
+// The sensor of 1280 x 960 pixels. At half this size, pixels are binned or skipped.
 class CUsb3Sony1M2 : public CUsb3SonyGroup {
  public:
   CUsb3Sony1M2(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -22,8 +22,8 @@ class CUsb3Sony1M2 : public CUsb3SonyGroup {
   std::atomic<int> width_{1280}, height_{960};  // size of the window
 };
 
-// The monochrome sensor of 1920 x 1200 pixels, which has one size. From board version 1 on each frame stands between
-// two equal words.
+// The monochrome sensor of 1920 x 1200 pixels, which offers only one picture size. From board version 1 on, the same
+// data word comes before and after the samples of each frame.
 class CUsb3Sony2M3Mono : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3Mono(const MemberInfo&, const CameraOpen&, const SonyMember&);
