@@ -62,7 +62,7 @@ Result dib_to_levels(PackedDib& image) {
   if (depth == 24) return Result::Unchanged;
   if (dib_is_color(image)) return dib_set_bit_count(image, 24);
   const DibView in = image.view();
-  // The colour table of this image is the ramp from 0 to 255.
+  // A new image of 8 bits has a table that rises from 0 to 255.
   PackedDib levels = PackedDib::create(in.width, in.height, 8);
   if (!levels) return Result::NoMemory;
   const DibEdit out = levels.edit();

@@ -19,8 +19,7 @@ int level_at(int percent) {
 constexpr int kFar = 26;  // ten times this distance does not fit into a byte
 
 // Measures how far each bright pixel of a row is from the nearest dark one of that row, by going through the row once
-// from each end. The image is treated as if there were `outside` more bright pixels beyond each end, and then a dark
-// one.
+// from each end. Beyond each end, `outside` more bright pixels and then a dark one are assumed.
 void measure_row(const uint8_t* pixels, int width, const ByteTable& bright, int outside, uint8_t* distances) {
   int d = outside;
   for (int x = 0; x < width; ++x) {
@@ -43,7 +42,8 @@ ROW_FUNCTION void nearer_row(const uint8_t* distances, int width, int rows_away,
 
 // --- Thinning
 
-// Returns the eight neighbours of a pixel as bits, clockwise from the north; y grows upwards.
+// Returns the eight neighbours of a pixel as bits, counterclockwise from the one above it. `up` is the distance in
+// bytes from a row to the one above.
 unsigned ring(const uint8_t* p, ptrdiff_t up) {
   return static_cast<unsigned>(p[up] | p[up - 1] << 1 | p[-1] << 2 | p[-up - 1] << 3 | p[-up] << 4 | p[-up + 1] << 5 |
                                p[1] << 6 | p[up + 1] << 7);
@@ -75,13 +75,14 @@ bool removable(const uint8_t* p, ptrdiff_t up) {
          ((r & kLeft) != kLeft || !kRings.one_piece[ring(p - 1, up)]);
 }
 
-// Removes border pixels from objects (pixels of 1) until only lines are left. All pixels of a sweep are judged before
-// any is removed, so their order does not matter. After the first sweep only pixels within two pixels of a removed one
-// can change.
+// Removes border pixels from the objects, which are made of pixels with the value 1, until only lines are left. All
+// pixels of a sweep are judged before any is removed, so their order does not matter. After the first sweep only pixels
+// within two pixels of a removed one can change.
 void thin(const DibEdit& mask) {
   const int width = mask.width, height = mask.height;
   const auto up = static_cast<ptrdiff_t>(mask.stride);
-  // Columns of the removed pixels, for each row.
+  // For each row, `lost` has the columns of the pixels that the last sweep removed, and `next` those that this sweep
+  // finds.
   std::vector<std::vector<int>> lost(static_cast<size_t>(height)), next(lost);
   const auto judge = [&](int y, int from, int to, std::vector<int>& found) {
     const uint8_t* row = mask.row(y);

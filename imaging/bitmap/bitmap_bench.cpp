@@ -1,5 +1,5 @@
-// Measures the engine with 20 megapixels at 24 bits on all processors, against OpenCV's counterparts and a plain copy
-// on one processor.
+// Measures the engine with 20 megapixels at 24 bits on all processors, and compares it with the same operations of
+// OpenCV, and with a plain copy on one processor.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

@@ -1,10 +1,10 @@
-// Conversions between red, green and blue bytes and the two hue models, in double precision.
+// Converts colours from red, green and blue bytes to HLS or HSI and back, in double precision.
 #pragma once
 #include <cstdint>
 
 namespace bitmap {
 
-// Hue is in degrees, and -1 for a neutral colour; lightness and saturation are 0..1.
+// Hue is in degrees, and -1 for a neutral colour; the other values are 0..1.
 struct Hls {
   double hue, lightness, saturation;
 };

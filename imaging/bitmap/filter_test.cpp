@@ -7,8 +7,7 @@ using namespace testing_dib;
 
 namespace {
 
-// Filters sample by sample, as the definition says: each pixel whose window lies inside the image gets value(x, y,
-// channel).
+// Filters slowly but plainly: each sample whose window lies inside the image gets value(x, y, channel).
 PackedDib each_inner(const PackedDib& image, int left, int right, int upper, int lower,
                      const std::function<int(int, int, int)>& value) {
   PackedDib result = image;
@@ -44,7 +43,7 @@ TEST(Convolve, AllKernelsAsDefined) {
   EXPECT_EQ(kernels.size(), 48u);
   EXPECT_EQ(dib_builtin_kernel("sculpt "), &dib_builtin_kernels()[27]);
   EXPECT_EQ(dib_builtin_kernel("sculpt?"), nullptr);
-  // The sums of these two kernels need more than 16 and 32 bits.
+  // The sums of the first of these kernels need more than 16 bits, and those of the second more than 32.
   kernels.push_back({3, 1, 1, 0, 0, {{-1, 0}, {0, 0}, {1, 0}}, {20000, 20001, -39000}, ""});
   kernels.push_back({3, 1, 2, 0, 7, {{-2, 0}, {-1, 0}, {0, 0}}, {2000000000, 2000000000, -1900000000}, ""});
   for (const DibKernel& kernel : kernels) {
@@ -192,11 +191,12 @@ TEST(Equalize, WholeImages) {
   EXPECT_EQ(run(kEqualizeBestFit, [](int x) { return x < 2 ? 0 : x < 98 ? 100 : 255; }), (std::array{0, 255, 255}));
   EXPECT_EQ(run(kEqualizeBestFit, [](int x) { return x < 10 ? 49 : x < 96 ? 50 : 51; }), (std::array{0, 255, 255}));
 
-  // The luminance makes the table, and then each channel goes through that table.
+  // The table is made from the luminances, and is then applied to each channel.
   PackedDib colour = make24(4, 1, [](int x, int) { return x < 2 ? Colour{10, 10, 10} : Colour{200, 100, 5}; });
   ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{127, 127, 127}));
-  EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));  // the luminance is 118
+  // The luminance is 119, so 200 lies above it and 100 below.
+  EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));
 }
 
 TEST(Equalize, Tiles) {
@@ -229,7 +229,7 @@ TEST(Equalize, Tiles) {
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeBestFit, 3), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 77);
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 0), Result::Failed);
-  // The image is smaller than a tile, and becomes the only one.
+  // The image is smaller than a tile, so it is treated as a single tile.
   EXPECT_EQ(dib_equalize_tiles(flat, kEqualizeLinear, 10), Result::Done);
   EXPECT_EQ(index_of(flat, 4, 4), 255);
 }

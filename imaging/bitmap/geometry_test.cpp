@@ -34,8 +34,8 @@ TEST(Geometry, QuarterTurnsMoveEveryPixel) {
   }
 }
 
-// Returns what the definition gives for a pixel, in double precision. The single-precision result may differ by one
-// level.
+// Returns the interpolated value at a position of the image, in double precision. The single-precision result of the
+// engine may differ by one level.
 double reference(const PackedDib& image, double x, double y, bool cubic, int channel) {
   const auto at = [&](int i, int j) {
     const Colour c = colour_of(image, std::clamp(i, 0, image.width() - 1), std::clamp(j, 0, image.height() - 1));
@@ -116,18 +116,18 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
   for (int i = 0; i < 256; ++i) set_entry(lines, i, {i, i, i});
   for (const unsigned height : {12u, 96u}) {
     PackedDib narrow = lines;
-    // The result is the mean of all source pixels, so no row is left out.
+    // Each new pixel is the mean of the four columns that it covers, so the thin dark lines aren't lost.
     ASSERT_EQ(dib_resize(narrow, 16, height, kDibBicubic), Result::Done);
     for (int x = 0; x < 16; ++x) EXPECT_EQ(index_of(narrow, x, 5), 191);
   }
   PackedDib dot = make_indexed(20, 20, 8, [](int x, int y) { return x == 10 && y == 10 ? 220 : 20; });
   for (int i = 0; i < 256; ++i) set_entry(dot, i, {i, i, i});
   ASSERT_EQ(dib_resize(dot, 100, 100, kDibBicubic), Result::Done);
-  for (const int away : {1, 2, 4}) {  // positions count from the middle of a pixel, so the dot stays symmetric
+  for (const int away : {1, 2, 4}) {  // the enlarged dot must be symmetric
     EXPECT_EQ(index_of(dot, 52 - away, 52), index_of(dot, 52 + away, 52));
     EXPECT_EQ(index_of(dot, 52, 52 - away), index_of(dot, 52, 52 + away));
   }
-  // Corners are white; when a full table has none, they get the colour next to it.
+  // Corners are white. If a full table has no white, they get its nearest colour.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
   few.set_colours(16);
@@ -162,7 +162,7 @@ TEST(Geometry, GrowsByTheChosenMethod) {
     ASSERT_EQ(dib_resize(cubic, 16, 16, kDibBicubic), Result::Done);
     const int expected[] = {100, 125, 175, 200};
     for (int i = 0; i < 4; ++i) EXPECT_EQ(colour_of(linear, 6 + i, 8).r, expected[i]);
-    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // bicubic makes edges crisp
+    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // bicubic overshoots beside an edge
   }
 }
 

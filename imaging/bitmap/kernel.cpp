@@ -110,7 +110,7 @@ DibKernel parse(const KernelRow& row) {
     } else {
       const char* end = p + strcspn(p, " /");
       if (*p != '.') {
-        int32_t weight = 0;  // a point marked o also has a weight of 0
+        int32_t weight = 0;  // stays 0 for a point that is marked o
         std::from_chars(p, end, weight);
         kernel.points.push_back({x - row.anchor_x, row.anchor_y - (kernel.height - 1)});
         kernel.weights.push_back(weight);

@@ -21,7 +21,7 @@ constexpr int luma_in_thousandths(int blue, int green, int red) {
   return 299 * red + 587 * green + 114 * blue;
 }
 
-// These weights serve the histogram, where red counts for more.
+// These weights serve the histogram. Red counts for more than in the other two sets.
 constexpr int luminosity(int blue, int green, int red) {
   return (36 * red + 53 * green + 11 * blue) / 100;
 }

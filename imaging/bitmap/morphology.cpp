@@ -33,14 +33,14 @@ ROW_FUNCTION void keep_row(const uint8_t* old, int count, uint8_t* __restrict ou
 }
 
 // A structuring element as runs, which are points side by side in one row. The best value of a run (the least for
-// erosion, the greatest for dilation) is made from those of two shorter runs that overlap. All rows that need it share
-// it: a disc of 97 points costs 17 comparisons.
+// erosion, the greatest for dilation) is made from those of two shorter runs that overlap. It is worked out once, and
+// used for all rows of the result that need it: a disc of 97 points costs 17 comparisons.
 struct Element {
   struct Run {
     int x, y, slot;
   };
-  // Slot 0 has a row's pixels, and each other slot the best values of runs of one length. A step makes slot i + 1 from
-  // an earlier slot and the same slot shifted by some pixels.
+  // Slot 0 has a row's pixels, and each other slot the best values of runs of one length. steps[i] tells how to make
+  // slot i + 1: from the slot `from`, and from that slot shifted by `shift` pixels.
   struct Step {
     int from, shift, length;
   };
@@ -76,7 +76,8 @@ struct Element {
   }
 };
 
-// Works on pieces of rows, so that all that a row needs stays in the processor's cache.
+// Erodes or dilates an image. Works on pieces of rows, so that all that a row of the result needs stays in the
+// processor's cache.
 template <class Best>
 void morph(const DibView& in, const DibEdit& out, const Element& element) {
   constexpr int kPiece = 768;
@@ -164,7 +165,7 @@ Result dib_close(PackedDib& image, const DibKernel& element, int passes) {
   return run_both(image, element, passes, dib_dilate, dib_erode);
 }
 
-// Gives each pixel the difference between its brightest and its darkest neighbour.
+// Gives each pixel its value after a dilation minus its value after an erosion. The dilation uses the mirrored element.
 Result dib_morph_gradient8(PackedDib& image, const DibKernel& element) {
   if (depth_of(image) != 8) return Result::Failed;
   PackedDib brightest = image, darkest = image;

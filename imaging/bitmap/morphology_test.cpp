@@ -7,8 +7,8 @@ using namespace testing_dib;
 
 namespace {
 
-// Returns what the definition gives: the largest or smallest sample under the element, where the element lies on the
-// image.
+// Erodes or dilates slowly but plainly: each sample becomes the smallest or largest one under the element, as far as
+// the element lies on the image.
 PackedDib plain(const PackedDib& image, const DibKernel& element, bool dilate) {
   PackedDib result = image;
   const DibEdit out = result.edit();
@@ -56,7 +56,7 @@ TEST(Morphology, AsDefinedForAllElements) {
 TEST(Morphology, ShapesOfSmallElements) {
   PackedDib red = make24(7, 7, [](int x, int y) { return Colour{x == 3 && y == 3 ? 255 : 0, 0, 0}; });
   ASSERT_EQ(dib_morphology_filter(red, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), Result::Done);
-  for (int y = 0; y < 7; ++y)  // the pixel itself and its neighbours above, to the left and to the upper left
+  for (int y = 0; y < 7; ++y)  // the red pixel has spread upwards, to the left and to the upper left
     for (int x = 0; x < 7; ++x) EXPECT_EQ(colour_of(red, x, y).r, (x == 3 || x == 2) && (y == 3 || y == 4) ? 255 : 0);
 
   PackedDib ring = make_indexed(7, 7, 8, [](int x, int y) { return x == 3 && y == 3 ? 200 : 0; });
@@ -105,7 +105,7 @@ TEST(Binary, Distances) {
   EXPECT_EQ(map[30 * 61 + 30], 200);
   EXPECT_EQ(crc32(map), 0x96586e00u);
 
-  // In the middle of this image, the distances to the dark pixels are too large for a byte.
+  // In the middle of this image, ten times the distance to the nearest dark pixel doesn't fit into a byte.
   const PackedDib random = make_indexed(90, 80, 8, [](int x, int y) { return (x * 7 + y * 13) % 1999 == 0 ? 0 : 255; });
   const std::vector<uint8_t> found = run(random);
   for (int y = 0; y < 80; y += 7) {
@@ -157,7 +157,7 @@ TEST(Binary, ThinsToLines) {
     for (int x = 0; x < 40; ++x)
       ASSERT_EQ(index_of(box, x, y), y == 14 && x >= 15 && x < 25 ? 255 : 0) << x << ' ' << y;
 
-  for (const int holes : {3, 11, 60, 400}) {  // fewer holes make larger regions
+  for (const int holes : {3, 11, 60, 400}) {  // one pixel in `holes` pixels is a hole
     const PackedDib noise = random_image(67, 53, 8, static_cast<unsigned>(holes));
     std::vector<uint8_t> object = values_of(noise);
     std::mt19937 random(5);

@@ -10,7 +10,8 @@ PaletteMatcher::PaletteMatcher(const DibView& view) : count_(view.colours) {
 }
 
 uint32_t PaletteMatcher::search(int blue, int green, int red) const {
-  // Each value has the distance in its upper bits and the index in the lower ones, so the least value is the answer.
+  // Distance and index are put into one number, with the distance in the upper bits. So the least number has the index
+  // of the nearest entry.
   uint32_t best = 0xFFFFFFFFu;
   for (size_t i = 0; i < static_cast<size_t>(count_); ++i) {
     const int b = entries_[0][i] - blue, g = entries_[1][i] - green, r = entries_[2][i] - red;

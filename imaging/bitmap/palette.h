@@ -12,7 +12,8 @@ namespace bitmap {
 class PaletteMatcher {
  public:
   explicit PaletteMatcher(const DibView& view);
-  // Returns the entry with the least sum of squared differences, and of equals the lowest index.
+  // Returns the index of the entry whose squared differences from the colour have the least sum. If several entries are
+  // equally near, it returns the lowest index.
   uint8_t index(int blue, int green, int red) {
     const uint32_t colour = static_cast<uint32_t>(blue | green << 8 | red << 16);
     Answer& answer = answers_[(colour * 0x9E3779B1u) >> (32 - kAnswerBits)];

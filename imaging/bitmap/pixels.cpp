@@ -29,7 +29,8 @@ Result map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green,
   return Result::Done;
 }
 
-// Returns the counts of all rows together. count(y, counts) adds a row to the counts of its band, which are uint32_t.
+// Returns the counts of all rows together. count(y, counts) adds the pixels of row y to `counts`, whose values are
+// uint32_t.
 template <size_t N, class F>
 std::array<Counts, N> count_rows(int height, const F& count) {
   std::array<Counts, N> total{};

@@ -1,4 +1,4 @@
-// Helpers of the engine's files: depths, colour tables, and mappings of all values at once.
+// Helpers of the engine's files: depths, colour tables, and functions that map or count all values of an image.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace bitmap {
 
-using ByteTable = std::array<uint8_t, 256>;  // holds a new value for each value
+using ByteTable = std::array<uint8_t, 256>;  // has a new value for each old one
 
 inline uint8_t to_byte(int value) {
   return static_cast<uint8_t>(std::clamp(value, 0, 255));
@@ -22,7 +22,8 @@ inline int depth_of(const PackedDib& image) {
   return image.raw() ? 0 : image.bits();
 }
 
-// These functions get and set single pixels of 1, 4 and 8 bits, and rows of them as one byte each.
+// index_at returns one pixel of 1, 4 or 8 bits. unpack_row reads `width` pixels from column x on into one byte each,
+// and pack_row writes such bytes into the first pixels of a row.
 inline int index_at(const uint8_t* row, int x, int bits) {
   if (bits == 8) return row[x];
   return bits == 4 ? row[x / 2] >> (x % 2 ? 0 : 4) & 15 : row[x / 8] >> (7 - x % 8) & 1;
@@ -30,17 +31,18 @@ inline int index_at(const uint8_t* row, int x, int bits) {
 void unpack_row(const uint8_t* row, int x, int width, int bits, uint8_t* indexes);
 void pack_row(const uint8_t* indexes, int width, int bits, uint8_t* row);
 
-// Maps blue, green and red by a table each: in every pixel of an image of 24 bits, or else in the colour table.
+// Replaces blue, green and red by their values in the three tables: in every pixel of an image of 24 bits, or else in
+// the colour table.
 Result map_values(PackedDib& image, const ByteTable& blue, const ByteTable& green, const ByteTable& red);
 inline Result map_values(PackedDib& image, const ByteTable& all) {
   return map_values(image, all, all, all);
 }
 
-// Maps the bytes of the pixels themselves, for 8 and 24 bits.
+// Replaces each byte of the pixels by its value in `table`, and leaves the colour table alone. Takes 8 and 24 bits.
 Result map_bytes(PackedDib& image, const ByteTable& table);
 
-// Runs pass(in, out) `passes` times, each time on what the pass before has made. A pass writes all pixels of `out`,
-// whose table is that of the image, unless it is cancelled.
+// Runs pass(in, out) `passes` times, each time on the result of the pass before. `out` already has the image's colour
+// table. A pass must write all pixels of `out`, unless it is cancelled.
 template <class F>
 Result run_passes(PackedDib& image, int passes, const F& pass) {
   if (passes < 1) return Result::Unchanged;
@@ -52,7 +54,7 @@ Result run_passes(PackedDib& image, int passes, const F& pass) {
     pass(now.view(), out);
     if (platform::cancelled()) return Result::Stopped;
     std::swap(now, next);
-    if (next.shares_with(image)) next = {};  // the caller's pixels stay as they are
+    if (next.shares_with(image)) next = {};  // the next pass must not draw into the caller's pixels
   }
   image = std::move(now);
   return Result::Done;
@@ -78,17 +80,17 @@ Result change_colours(PackedDib& image, const F& change) {
   return Result::Done;
 }
 
-// The number of pixels with each value. count_colours returns such numbers for blue, green and red, as the image shows
-// them.
+// Counts holds the number of pixels with each value. count_colours returns the counts of the blue, green and red values
+// that the image shows; with a colour table, these are the values of the table's entries.
 using Counts = std::array<int64_t, 256>;
 std::array<Counts, 3> count_colours(const PackedDib& image);
 // Returns the number of pixels with each index, at 1, 4 and 8 bits.
 Counts count_indexes(const DibView& view);
 
-// find_levels returns the range of a channel that is to be stretched. The range begins at the first value for which
-// more than low_count samples are equal or smaller (if there is none, at 0). It ends at the last value for which no
-// more than high_count samples are equal or smaller (if there is none, at 255). If high_count takes in all samples, it
-// ends at the largest value that occurs.
+// find_levels returns the levels between which a channel is to be stretched. `low` is the first value for which more
+// than low_count samples are equal or smaller, or 0 if there is none. `high` is the last value for which no more than
+// high_count samples are equal or smaller, or 255 if there is none. If high_count is at least the number of all
+// samples, `high` is the largest value that occurs.
 struct Levels {
   int low, high;
 };

@@ -35,8 +35,8 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
     EXPECT_EQ(dib_apply_curves(colour, curves), Result::Done);
     EXPECT_EQ(colour_of(colour, 0, 0), (Colour{depth == 4 ? 155 : 7, 155, 205}));
   }
-  // A grey image with a table takes the common curve alone. The curve is applied to the table as it is, which was
-  // inverted before.
+  // In a grey image with a table, only the common curve is applied. It changes the table's entries. dib_invert has
+  // inverted these before, so both inversions cancel out.
   PackedDib grey = make_indexed(1, 1, 8, [](int, int) { return 100; });
   EXPECT_EQ(dib_invert(grey), Result::Done);
   EXPECT_EQ(dib_apply_curves(grey, curves), Result::Done);
@@ -87,12 +87,13 @@ TEST(Range, Binarizes) {
     EXPECT_EQ(image.resolution(), (Point32{5, 6}));
     for (int x = 0; x < 16; ++x) EXPECT_EQ(colour_of(image, x, 1).g, x * 15 > 100 ? 255 : 0) << depth << ' ' << x;
   }
-  for (int v = 0; v < 256; ++v) {  // the luminance of a grey is that grey
+  for (int v = 0; v < 256; ++v) {  // the level of each grey is equal to the threshold
     PackedDib on = greys24(1, [v](int) { return v; });
     ASSERT_EQ(dib_binarize(on, v), Result::Done);
     EXPECT_EQ(colour_of(on, 0, 0).r, v > 128 ? 255 : 0) << v;
   }
-  // A level that is equal to the threshold becomes black up to 128, except in 1-bit images.
+  // With a threshold of up to 128, a level that is equal to the threshold becomes black. In images of 1 bit, it becomes
+  // white at 128 already.
   PackedDib grey = greys24(1, [](int) { return 128; }), white = greys24(1, [](int) { return 255; });
   EXPECT_EQ(dib_binarize(grey, 128), Result::Done);
   EXPECT_EQ(dib_binarize(white, 255), Result::Done);

@@ -7,8 +7,8 @@ using namespace bitmap;
 namespace {
 
 // Finds, in the window around each byte, the largest value that has at most `rank` smaller ones. The value is found bit
-// by bit from the top, by counting the samples below each guess. Nothing is sorted, and every step is the same for a
-// whole vector of bytes. step is the number of bytes from one column to the next.
+// by bit from the top, by counting the samples below each guess. Nothing is sorted, and every step is the same for all
+// bytes, so the processor can handle many of them at once. step is the number of bytes from one column to the next.
 template <int side>
 ROW_FUNCTION void rank_row(const uint8_t* in, ptrdiff_t stride, int step, int count, int rank, uint8_t* out) {
   constexpr int kPiece = 512, kReach = side / 2;

@@ -142,8 +142,8 @@ Result dib_gamma(PackedDib& image, double gamma) {
 Result dib_adjust_hms(PackedDib& image, int highlight, int midtone, int shadow) {
   if (highlight == 0 && midtone == 0 && shadow == 0) return Result::Unchanged;
   for (int* amount : {&highlight, &midtone, &shadow}) *amount = std::clamp(*amount, -255, 255);
-  // The ranges follow one after the other: a colour that its shift takes into the next range gets that range's shift,
-  // too.
+  // The ranges are shifted one after the other. A highlight that its shift turns into a midtone also gets the shift of
+  // the midtones, and a midtone that becomes a shadow also gets that of the shadows.
   return change_colours(image, [=](uint8_t* bgr) {
     const auto sum = [bgr] { return bgr[0] + bgr[1] + bgr[2]; };
     if (sum() > 510) shift_color_components(bgr, highlight);

@@ -42,8 +42,8 @@ struct Level {
   EdfSize size;
   int step_x, step_y;  // steps between the pixels that are compared
   EdfBuffer<uint32_t> words;
-  // In a complete level, columns are sorted so that the compared ones, every step_x-th, lie side by side. order has the
-  // column at each place, and places the place of each column.
+  // order_columns() sorts the columns of a level so that the compared ones, every step_x-th, lie side by side. `order`
+  // has the column at each place, and `places` the place of each column.
   std::vector<int32_t> order, places;
 };
 
@@ -99,8 +99,8 @@ void order_columns(const Pyramid& pyramid, size_t from) {
   }
 }
 
-// Writes a row of the plane as it looks when it is turned about its centre. Each pixel gets the value of the nearest
-// one, and the edges repeat outside.
+// Writes row y of the plane as it looks after a turn about its centre. Each pixel gets the value of the nearest pixel
+// in `from`, the plane before the turn. Beyond the edge of `from`, its outermost pixels are repeated.
 ROW_FUNCTION void turn_row(const uint32_t* from, EdfSize size, float sine, float cosine, int y, uint32_t* to) {
   const auto v = static_cast<float>(2 * y + 1 - size.height) / 2;
   const float x0 = v * sine + static_cast<float>(size.width) / 2, y0 = v * cosine + static_cast<float>(size.height) / 2;
@@ -132,16 +132,16 @@ struct Range {
   int clamp(float v) const { return std::clamp(static_cast<int>(v + 0.5f), low, high); }
 };
 
-// The pixels that are compared: every few pixels of a level's inner part, or of a disc in it for images that were
-// turned.
+// Which pixels of a level are compared: every few pixels of its inner part or, if the image was turned, of a disc in
+// it.
 struct Area {
-  int left, right, bottom, top;  // the compared pixels, with right and top just outside
+  int left, right, bottom, top;  // bounds of the compared pixels; right and top lie just outside
   Range across, up;              // ranges in which their counterparts in the other image may lie
   int radius = 0;                // is 0 if there is no disc
 };
 
-// These two functions return a part that two images have in common if they lie about so far apart: `whole` returns a
-// rectangle, and `disc` a disc.
+// These two functions return a part that two images have in common if one is shifted against the other by about
+// `apart`: `whole` returns a rectangle, and `disc` a disc.
 Area whole(EdfSize s, const EdfPair& apart) {
   const int inner = s.width - s.width / 32;
   return {s.width / 32 + std::max(apart.dx, 0),  inner + std::min(apart.dx, 0),
@@ -209,11 +209,13 @@ cv::Mat1f brightness(const Level& level) {
   return plane;
 }
 
-// Returns the shift of the whole image, however far, by normalised correlation. Returns none when the shift is short
-// enough for the search, or when several shifts fit, as in a pattern that repeats.
+// Returns the shift of the whole image, however far, by normalised correlation. Returns no shift if it is so short that
+// the search finds it anyway, or if several shifts fit, as in a pattern that repeats.
 EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
   constexpr double kLeastShare = 0.15;  // the least share of the image that the other one must show as well
-  constexpr double kPlainly = 1.5;  // How much worse the second best shift must fit. It is below 1.2 if nothing moved.
+  // A shift only counts if the second best one is at least this many times as far from a perfect fit. If nothing moved,
+  // it is less than 1.2 times as far.
+  constexpr double kPlainly = 1.5;
   const int width = image.cols, height = image.rows;
   const cv::Size padded(cv::getOptimalDFTSize(2 * width), cv::getOptimalDFTSize(2 * height));
   const auto spectrum = [&](const cv::Mat1f& plane) {
@@ -238,7 +240,7 @@ EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
       if (share < kLeastShare) continue;
       const auto within = [&](const cv::Mat1d& sums, int x, int y) {
         const double sum = sums(y + rows, x + columns) - sums(y, x + columns) - sums(y + rows, x) + sums(y, x);
-        // Without this, a part that shows next to nothing would fit anything.
+        // Without the second summand, a part that shows next to nothing would fit anything.
         return sum + share * sums(height, width) / 50;
       };
       const double energies =
@@ -278,18 +280,18 @@ struct EdfAligner::State {
   std::vector<EdfMove> moves;  // moves of all images against the first one, in pixels of the finest level
   std::vector<size_t> scenes;  // has for each image the number of the first one that shows the same thing
   struct Seen {
-    size_t number;  // of the image
+    size_t number;  // number of the image
     cv::Mat1f details;
   };
   Seen key;                                   // the image over which the next ones are laid
-  double key_alike = 0;                       // how alike the key image and the one that is most like it are
+  double key_alike = 0;                       // likeness of the key image and the later image that is most like it
   Seen before;                                // the image that `previous` holds
-  double unlike_still = 0, unlike_moved = 0;  // sums over all images, without and with their moves
-  double most_gained = 0;                     // by how much an image became more alike by its move, at most
+  double unlike_still = 0, unlike_moved = 0;  // sums of 1 - alike over all images, without and with their moves
+  double most_gained = 0;                     // the most that an image has gained in likeness by its move
 
   bool far() const { return start.dx != 0 || start.dy != 0; }
   EdfPair start_at(size_t level) const { return {start.dx >> level, start.dy >> level}; }
-  // Returns the finest level whose sides are no longer than this.
+  // Returns the finest level whose sides are no longer than `side`.
   size_t level_within(int side) const {
     size_t level = 0;
     while (current.levels[level].longest() > side && level + 1 < current.levels.size()) ++level;
@@ -310,7 +312,8 @@ struct EdfAligner::State {
     return tried.back().second;
   }
 
-  // Goes to a neighbour in one direction if it is better. The place itself wins a tie, then the lower neighbour.
+  // Moves `at` by a pixel along one axis if it fits better there. If both neighbours fit equally well, the lower one is
+  // taken.
   bool step(const Pyramid& image, size_t level, int EdfPair::*shift, EdfPair& at, int64_t& best) {
     EdfPair found = at;
     for (const int by : {-1, 1}) {
@@ -382,13 +385,15 @@ struct EdfAligner::State {
   }
 
   // Finds how the present image lies against the first one. `pair` tells to a pixel or two how the image lies against
-  // the one in `before`. For the rest, the image is laid over an earlier one, as long as both show the same details,
-  // since the errors of neighbours would add up. Returns whether the next image is to be compared with this one: a
-  // single image that shows something else, such as one without light, is passed over.
+  // the one in `before`. To find its exact place, the image is laid over the key image, as long as both show the same
+  // details. If each image were laid over its neighbour instead, errors would add up.
+  //
+  // Returns whether the next image is to be compared with this one. Only a single image that shows something else, such
+  // as one without light, is passed over.
   bool follow(const EdfPair& pair) {
     constexpr double kSame = 0.7;
-    // Images that are less alike show something else. Images of one thing reach 0.3 and more even in a stack full of
-    // noise, images of two things less than 0.01.
+    // Images that are less alike than this show different things. Images of one thing reach 0.3 or more, even in a
+    // stack full of noise. Images of different things stay below 0.01.
     constexpr double kOther = 0.1;
     check();
     // The image is cut out of the plane, whose margin only mirrors it.
@@ -409,7 +414,8 @@ struct EdfAligner::State {
       fits = lay_over_key(image, pair);
     }
     if (fits.moved.alike < kOther) {
-      const bool second = scenes.back() == number - 1;  // the last image shows nothing of those before it, either
+      // Whether the image before this one shows nothing of the earlier ones, either.
+      const bool second = scenes.back() == number - 1;
       moves.push_back(moves.back());
       scenes.push_back(number);
       if (second) before = {number, image};
@@ -437,7 +443,8 @@ struct EdfAligner::State {
     return {refiner.near(searched.alike > unmoved.alike ? searched : unmoved), still};
   }
 
-  // Returns the centre of the plane, in pixels of a level of the image without its margin.
+  // Returns the place of the plane's centre in pixels of this level, counted from the corner of the image and not from
+  // that of its margin.
   std::complex<double> centre(size_t level) const {
     const auto at = [&](int side) { return (side / 2 + 0.5) / (1 << level) - 0.5 - (geometry.margin >> level); };
     return {at(geometry.plane.width), at(geometry.plane.height)};
@@ -464,8 +471,8 @@ struct EdfAligner::State {
     return found;
   }
 
-  // Tries angles to both sides of the best one, closer and closer, until a step would move the rim by no more than half
-  // a pixel.
+  // Tries angles to both sides of the best one, closer and closer, until a step would move the image's edge by no more
+  // than half a pixel.
   EdfPair estimate_turned() {
     constexpr double kRunaway = 45 * kDegree;
     const double narrowest = 1. / current.levels[finest].longest();
@@ -519,12 +526,13 @@ void EdfAligner::add(const EdfFrame& frame) {
   if (s.follow(pair)) std::swap(s.current, s.previous);
 }
 
-// Returns the places. Scales and angles too small to tell count as none. So do all moves if the images are hardly more
-// alike by them, neither all together nor a single one after a knock: far from the focus, a little scale passes for a
-// part of the blur, and would add up to a result of another size.
+// Returns how each image lies against the reference. Scales and angles that are too small to be certain count as none.
+// All moves count as none unless they make the stack as a whole clearly more alike, or at least one image, as after a
+// knock against the microscope. Without this rule, blur far from the focus would pass for small changes of scale, and
+// these would add up to a result of another size.
 std::vector<EdfPlace> EdfAligner::places(size_t reference) const {
   constexpr double kPlainly = 0.9;
-  // A knock by 5 pixels gives 0.09 and more, a stack that stays still 0.02 and less.
+  // A knock by 5 pixels makes most_gained 0.09 or more. In a stack that stays still, it is 0.02 or less.
   constexpr double kKnock = 0.05;
   const State& s = *state_;
   std::vector<EdfPlace> places(s.moves.size());

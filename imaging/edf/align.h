@@ -1,4 +1,5 @@
-// Aligns the images of a focus stack: each with its neighbours, and from that all with one of them.
+// Aligns the images of a focus stack. Each image is aligned with an earlier one. From this the aligner works out how
+// all images lie against any one of them.
 #pragma once
 #include <functional>
 #include <memory>

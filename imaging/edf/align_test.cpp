@@ -118,7 +118,8 @@ TEST(EdfAligner, FollowsAStackThatGrowsInSmallSteps) {
   EXPECT_NEAR(align(EdfGeometry(672, 504), images, 0)[0].xx, 1 + 0.003 * (kImages - 1), 0.005);
 }
 
-// The errors of all steps must not add up, be they much smaller than a pixel or a large part of the picture.
+// The errors of the single steps must not add up, whether a step is much smaller than a pixel or a large part of the
+// picture.
 TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   const Scene scene;
   for (const auto& [images, dx, dy] : {std::tuple(20, 0.3, -0.2), {11, 40., 10.}}) {
@@ -133,8 +134,8 @@ TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   }
 }
 
-// Large pictures are compared at a coarser level, where such a step is a small part of a pixel, and a strip has few
-// rows.
+// Large pictures are compared at a coarser level, where this step of 0.8 pixels is only a fifth of a pixel. The picture
+// with a height of 160 has few rows there.
 TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   const Scene scene;
   for (const int height : {672, 160}) {
@@ -180,7 +181,8 @@ TEST(EdfAligner, PassesOverAnImageWithoutLight) {
 TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
   std::vector<PackedDib> images;
   for (const double blur : {1, 10, 20, 30})
-    images.push_back(paint(672, 504, [&](int x, int y, int) {  // shows a bright cell that sags as it blurs
+    // Shows a bright cell that becomes darker and smaller as it blurs.
+    images.push_back(paint(672, 504, [&](int x, int y, int) {
       return static_cast<int>((220 - blur) / (1 + std::exp((std::hypot(x - 336, y - 252) - 80 + blur / 10) / blur)));
     }));
   EXPECT_EQ(align(EdfGeometry(672, 504), images, 0), std::vector<EdfPlace>(4));

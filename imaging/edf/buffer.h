@@ -1,5 +1,5 @@
-// A buffer for the work on an image. Its memory isn't set to zero and has large pages. Throws std::bad_alloc when there
-// is none.
+// A buffer for the work on an image. Its memory isn't set to zero and has large pages. Throws std::bad_alloc if there
+// is no memory.
 #pragma once
 #include <new>
 #include <type_traits>

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Returns the most bytes that a method takes for each pixel of the padded plane, with the images that are fetched
+// Returns the most bytes that a method takes for each pixel of the padded plane, including the images that are fetched
 // ahead.
 int bytes_per_pixel(EdfMethod method) {
   constexpr int kBytes[] = {32, 56, 200, 44};
@@ -32,8 +32,8 @@ void check_memory(const EdfStack& stack, int bytes) {
     throw EdfStop{kEdfNoMemory};
 }
 
-// Gives all images to an aligner, each made as bright as the last one. Returns the colour sums that tell how bright
-// they are, and the last image.
+// Gives all images to an aligner, each adjusted to the brightness of the stack's last image. Returns the colour sums of
+// all images, and the last image.
 std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeometry& geometry, EdfAligner& aligner) {
   std::vector<EdfSums> sums;
   PackedDib last;

@@ -9,8 +9,8 @@
 // The result of a job.
 enum EdfCode {
   kEdfDone = 0,
-  // There is no image, or (with Frequency) no other image could be aligned with the reference, or the log has the
-  // reason.
+  // There is no image, or with Frequency no other image could be aligned with the reference. Any other reason is in the
+  // log.
   kEdfFailed = -1,
   kEdfNoMemory = -3,
   kEdfCancelled = -4,
@@ -20,7 +20,7 @@ enum EdfCode {
   kEdfTooMany = -11,    // index is the most images that the method takes
 };
 
-// The values of both types are stored in the settings.
+// The values of EdfMethod and EdfAlign are stored in the settings.
 enum class EdfMethod {
   Sharpest,   // takes the sharpest image at each place
   Weighted,   // makes a mean weighted by sharpness
@@ -34,9 +34,11 @@ inline constexpr int kEdfMaxImages = 512;
 inline constexpr int kEdfMaxDepthImages = 256;  // the most images for a depth map
 
 struct EdfOptions {
-  // These are for Sharpest and Weighted, in percent: gain of the result, weight of the detail, weight of the base.
+  // These are for Sharpest and Weighted, in percent: gain of the result, weight of fine detail, weight of the coarser
+  // levels.
   int brightness = 107, foreground = 125, background = 93;
-  bool auto_ref = true;  // for Frequency: whether the reference is chosen, and is not simply the first image
+  // For Frequency: whether the reference is chosen by its entropy; otherwise it is the first image.
+  bool auto_ref = true;
   int depthmap = 3, islands = 5, lowpass = 250, highpass = 750, contrast = 5;  // for DepthMap
   // For ShiftScaleRotate: the most by which images are turned against each other, in tenths of a degree.
   int max_angle = 10;
@@ -68,8 +70,8 @@ struct EdfResult {
 };
 
 // Runs a job. percent gets 2 at first and 100 at the end, and never falls. Setting `cancel` ends the job within a
-// second. The job's threads give way to those of other loops. Beyond the sources, images of 20 megapixels take about
-// one gigabyte of memory, however many there are. With Frequency they take four gigabytes, and up to eight if that much
-// is free.
+// second. The job's threads use a processor only when no other loop of platform::for_rows wants it. Besides the images
+// that the source holds, a job with 20 megapixels takes about one gigabyte of memory, however many images there are.
+// With Frequency it takes four gigabytes, and up to eight if that much is free.
 EdfResult edf_run(const EdfCommand& command, EdfSource& source, std::atomic<int>& percent,
                   const std::atomic<bool>& cancel);

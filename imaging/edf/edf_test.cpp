@@ -73,8 +73,8 @@ PackedDib read(const std::string& path) {
   return Morvessa_Open(path, file, error) ? file.image : PackedDib();
 }
 
-// Large parts of this image are smooth, so no image has them in focus. They must keep their brightness all the same;
-// otherwise clouds appear around dark objects.
+// This picture has large smooth parts, which are in focus in no image of the stack. Even so they must keep their
+// brightness; otherwise clouds appear around dark objects.
 TEST(Edf, KeepsLightAndColours) {
   const Scene scene;
   const PackedDib image = paint(400, 300, [&](int x, int y, int c) {

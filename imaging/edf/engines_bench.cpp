@@ -1,5 +1,5 @@
 // Measures the speed of the engines that make one image from many. Focus stacking runs with 20 megapixels on all
-// processors, against a plain copy of the image on one.
+// processors, and is compared with a plain copy of the image on a single processor.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -16,7 +16,8 @@ namespace {
 
 constexpr int kWidth = 5440, kHeight = 3648;
 
-// Returns a picture with areas, edges and noise, which is sharp in one of two halves.
+// Returns a picture with areas, edges and noise. Only one half is sharp: the left one if `sharp` is 0, the right one if
+// it is 1.
 PackedDib picture(int sharp) {
   PackedDib image = PackedDib::create(kWidth, kHeight, 24);
   const DibEdit edit = image.edit();
@@ -47,7 +48,7 @@ void compare(const char* name, int rounds, const std::function<void()>& own, con
 }
 
 void compare_with_opencv() {
-  // The size of the surroundings that local colour correction uses at first, for 12 megapixels.
+  // The size of the surroundings that local colour correction uses by default, for 12 megapixels.
   constexpr int kSize = 2 * (51 * 2999 / 200) + 1;
   cv::Mat plane(3000, 4000, CV_32F), blurred;
   cv::randu(plane, 0, 1);

@@ -18,7 +18,7 @@ constexpr int kWidth = 640, kHeight = 480, kMargin = 64, kFine = 2;
 const cv::Size kScene((kWidth + 2 * kMargin) * kFine, (kHeight + 2 * kMargin) * kFine);
 
 struct Scene {
-  std::vector<cv::Mat1f> blurred;  // each is blurred 1.6 times as much as the one before
+  std::vector<cv::Mat1f> blurred;  // copies of the scene's picture, each blurred 1.6 times as much as the one before
   cv::Mat1f depth;                 // depth of each pixel, from 0 to 1
 };
 // Radius of the sharpest blur in pixels, and the factor from one blur to the next.
@@ -125,11 +125,11 @@ cv::Mat1f look(const cv::Mat1f& picture, const cv::Matx33d& view) {
   return out;
 }
 
-// Returns what the camera sees of a scene when it focuses at the depth `at`. depths is the number of depths of field
-// that the scene has.
+// Returns what the camera sees of a scene when it focuses at the depth `at`. The whole scene is `depths` depths of
+// field deep.
 cv::Mat1f look(const Scene& scene, const cv::Matx33d& view, double at, double depths) {
   constexpr int kSteps = 1000;
-  float levels[kSteps + 1];  // level of the blur at each distance from the focus
+  float levels[kSteps + 1];  // for each distance from the focus, the index in scene.blurred, with a fraction
   for (int i = 0; i <= kSteps; ++i) {
     const double blur = std::hypot(kSharpest, depths / 2 * i / kSteps);
     levels[i] =

@@ -29,14 +29,15 @@ ROW_FUNCTION void resample_row(const DibView in, const EdfPlace place, int y, ui
   }
 }
 
-// The source columns of an image that isn't turned. They are the same in all rows, and mostly lie side by side.
+// The columns of the source from which the result's columns are made, for an image that isn't turned. They are the same
+// in all rows, and mostly lie side by side.
 struct Columns {
   struct Run {
     // Bytes first..end-1 of the result's row. In the source, their left neighbours lie `offset` bytes farther on.
     int first, end, offset;
   };
   std::vector<Run> runs;
-  std::vector<int16_t> fractions;  // has a fraction for each byte
+  std::vector<int16_t> fractions;  // for each byte, the weight of its right neighbour in the source, in 2048ths
 
   Columns(int width, const EdfPlace& place) {
     for (int i = 0; i < width; ++i) {
@@ -95,7 +96,8 @@ class Fade {
 
   const DibView other_;
   const EdfPlace place_;
-  // Distance from the edge at which the blending begins: at most as far as the edge lies inside the result.
+  // Width of the blended zone at the left and right edge, and at the upper and lower one. It is at most as wide as the
+  // part of the result that the image doesn't show.
   double across_ = 1e-9, up_ = 1e-9;
 };
 

@@ -15,8 +15,8 @@
 
 namespace {
 
-// Returns the factor of the sharpening filter for a frequency d, which counts as in EdfFilter::set. Coarse patterns
-// stay as they are, and the finest ones are raised to about twice their strength.
+// Returns the factor of the sharpening filter for a frequency d, as EdfFilter::set wants it. Coarse patterns stay as
+// they are, and the finest ones get about twice their strength.
 float sharpening(float d) {
   constexpr float kCut = 0.65f;
   const float u = std::clamp(d - kCut, 0.f, 1.f);
@@ -227,8 +227,7 @@ class Mean {
   uint8_t tone_[256];       // maps levels to levels, and compresses the bright ones a little
 };
 
-// Returns the image as bright as the reference. In the mean of images that differ in brightness, one would see where
-// each of them ends.
+// Returns the image, made as bright as the reference. Otherwise one would see in the mean where each image ends.
 PackedDib as_bright_as(const PackedDib& reference, const AlignedImage& aligned) {
   const cv::Mat from = ipex_mat_over(aligned.image.view()), onto = ipex_mat_over(reference.view());
   cv::Mat covered;
@@ -268,7 +267,7 @@ PackedDib edf_fft_fuse(EdfStack& stack, const std::vector<std::optional<EdfPlace
     stack.progress(30, 100, ++done, stack.count() + 1);
   };
   EdfRegister lay_over;
-  std::deque<int> unknown;  // the images that are being aligned
+  std::deque<int> unknown;  // numbers of the images that are being aligned because their places are unknown
   size_t seen = 0;
   const auto next = [&] {
     while (PackedDib image = images.next()) {

@@ -1,5 +1,5 @@
-// EdfMethod::Frequency: the mean of all images, aligned with the first one and weighted by their sharpness. A place is
-// the sharper, the more a sharpening filter changes it.
+// EdfMethod::Frequency: the mean of all images, aligned with the first one and weighted by their sharpness. A place
+// counts as sharper the more a sharpening filter changes it.
 #pragma once
 #include <functional>
 #include <optional>

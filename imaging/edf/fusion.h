@@ -23,7 +23,7 @@ class EdfFusion {
     int32_t* row(int y) const { return words.data() + static_cast<size_t>(y) * static_cast<size_t>(size.width); }
   };
   virtual int base_weight(int level, int background) const = 0;
-  // Adds the detail of one row, times percent, to `row`, which was made from the coarser levels.
+  // Adds the detail of one row, multiplied by percent / 100, to `row`, which was made from the coarser levels.
   virtual void add_detail(int channel, int level, int y, int percent, int32_t* row) const = 0;
   void keep_base(const EdfPyramid& image);
 

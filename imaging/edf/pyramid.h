@@ -1,5 +1,5 @@
-// The pyramids that fusion works on: of each colour a Gaussian one, whose difference from level to level is the
-// detail, and one of the grey values, whose squared difference measures the focus.
+// The pyramids that fusion works on. Each colour has a Gaussian pyramid; the differences between its levels are the
+// details. The grey values have a pyramid, too; the squares of its differences measure the focus.
 #pragma once
 #include <optional>
 #include <vector>
@@ -15,7 +15,7 @@ class EdfPyramid {
   void build(const EdfFrame& frame);  // replaces the levels that were there
 
   const EdfFrame& frame() const { return *frame_; }
-  // Returns a row of 16 times the colour, or of the plain grey.
+  // Returns a row of a channel. Colours are multiplied by 16, grey isn't.
   const uint16_t* row(int channel, int level, int y) const { return words_.data() + place(channel, level, y); }
 
  private:

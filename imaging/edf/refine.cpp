@@ -13,7 +13,8 @@
 
 namespace {
 
-// Writes the pixels that lie in `from` at x0 + a * i, y0 + b * i. All of them must lie inside.
+// Writes for each i from `first` to `last` - 1 the value that `from` has at x0 + a * i, y0 + b * i. All these places
+// must lie inside.
 ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, float a, float b, int first, int last,
                            float* __restrict to) {
   const float *right = from + 1, *above = from + width, *corner = above + 1;
@@ -26,8 +27,8 @@ ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, flo
   }
 }
 
-// The number of values that least squares compare at each pixel: how the picture changes by a shift across and up, by
-// scale, by an angle and by contrast, and what is left between both images.
+// The method of least squares uses kTerms values of each pixel: how the picture changes with a shift across, a shift
+// up, scale, angle and contrast, and the difference that is left between both images.
 constexpr int kTerms = 6, kLanes = 16;
 using Products = std::array<double, kTerms * kTerms>;
 
@@ -82,8 +83,10 @@ cv::Mat1f edf_details(cv::Mat1f plane, double finest) {
 }
 
 cv::Mat1f edf_even_details(cv::Mat1f plane) {
-  constexpr double kFinest = 1.5, kAround = 8;  // in pixels
-  constexpr double kLeast = 0.01;               // without this, a smooth picture would show its rounding
+  // The sigmas of two blurs, in pixels: kFinest for the blur that removes noise, and kAround for the one that averages
+  // the energy around each pixel.
+  constexpr double kFinest = 1.5, kAround = 8;
+  constexpr double kLeast = 0.01;  // without this, a smooth picture would show its rounding errors
   cv::Mat1f details = edf_details(plane, kFinest), &energy = plane;
   cv::multiply(details, details, energy);
   wide_blur(energy, 0, kAround);
@@ -106,7 +109,7 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     narrow(from(y).imag(), move.turn.imag(), rim, height - 1 - rim, row);
     return row;
   };
-  // Near the edge, details come in part from the image's mirror image.
+  // The edge isn't compared, since its details come in part from the image's mirror image.
   const double rim = 3 + std::max(width, height) / 32.;
   const auto unit = static_cast<float>(1 / reach());
   std::vector<Products> rows(static_cast<size_t>(height - 2));
@@ -144,7 +147,7 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     const auto [first, last] = within(y, 1, rim);
     common_area += last - first;
   }
-  // A way of up to 4 pixels costs nothing, or else small moves would seem worse than none.
+  // A shift of up to 4 pixels doesn't lower the share. Otherwise small moves would seem worse than none.
   const auto inner = [&](int side) { return std::max(side - 2 * (rim + 4), 1.); };
   const double share = std::min(common_area / (inner(width) * inner(height)), 1.);
   const double nothing = 0.01 * width * height;

@@ -1,11 +1,11 @@
-// Tells in parts of a pixel how one image lies against another.
+// Tells to a fraction of a pixel how one image lies against another.
 #pragma once
 #include <algorithm>
 #include <complex>
 #include <opencv2/core.hpp>
 
-// Shift, scale and rotation of an image against a reference. Both are planes of complex numbers about one centre: what
-// the reference shows at z lies at turn * z + shift in the image.
+// Shift, scale and rotation of an image against a reference. Places in both are complex numbers that count from a
+// common centre: what the reference shows at z lies at turn * z + shift in the image.
 struct EdfMove {
   std::complex<double> turn = 1, shift = 0;
 
@@ -15,10 +15,11 @@ struct EdfMove {
   EdfMove back() const { return {1. / turn, -shift / turn}; }
 };
 
-// Both functions write over the plane that they are given: new memory for each step would take as long as their work.
+// edf_details and edf_even_details overwrite the plane that they are given, since new memory for each step would take
+// as long as the work itself.
 //
-// Returns a band of frequencies of a plane, without uneven light and noise. finest is the blur that takes away the
-// noise, in pixels.
+// Returns a band of frequencies of a plane, without uneven light and noise. finest is the sigma in pixels of the blur
+// that removes the noise.
 cv::Mat1f edf_details(cv::Mat1f plane, double finest);
 // Returns the details with about the same contrast everywhere. So a place that is out of focus counts no less than
 // others, and an outline that changes with the focus counts no more.
@@ -27,7 +28,7 @@ cv::Mat1f edf_even_details(cv::Mat1f plane);
 // How well an image fits its reference at one place, and the equations of least squares that lead to a better place.
 struct EdfFit {
   EdfMove move;
-  double alike = 0;  // the share of their details that both images show if they lie like this, up to 1
+  double alike = 0;  // how much of their details both images share if they lie like this, up to 1
   cv::Matx<double, 5, 5> slopes = {};
   cv::Matx<double, 5, 1> rest = {};
 };

@@ -1,5 +1,5 @@
-// Gives the images of a focus stack, which have 24 bits and one size. The engine fetches them one by one, up to four
-// times each, and holds no more than a few.
+// Gives the images of a focus stack, which have 24 bits and one size. The engine fetches each image up to four times,
+// and holds no more than a few at a time.
 #pragma once
 #include <cstdint>
 #include <functional>

@@ -42,7 +42,7 @@ struct Level {
   cv::Mat1d frame, reference;
   Gradients of_reference;
   double weight;
-  Flow last = {};                   // the displacements at the evaluation before
+  Flow last = {};                   // the displacements at the previous evaluation
   std::exception_ptr failure = {};  // an exception that must not pass through the minimiser
 
   // Returns the minimiser's vector as displacements: first all row displacements, then all column displacements.
@@ -102,7 +102,7 @@ void Level::minimise(Flow& flow) {
   flow.rows.copyTo(found.rows);
   flow.columns.copyTo(found.columns);
   last = flow;
-  // After any other error, x has the best point so far.
+  // Only this error matters, since after any other one x has the best point so far.
   if (lbfgs(n, x.get(), nullptr, FlowEnergy, nullptr, this, &settings) == LBFGSERR_OUTOFMEMORY) throw std::bad_alloc();
   if (failure) std::rethrow_exception(failure);
   flow = {found.rows.clone(), found.columns.clone()};

@@ -61,7 +61,7 @@ ipex_livestack::Frame ipex_livestack::next_frame() {
   return frame;
 }
 
-// Returns the stack as a picture. Of 16 bits a sample the upper 8 are shown, as in a live picture.
+// Returns the stack as a picture. Of samples with 16 bits only the upper 8 are shown, as in a live picture.
 static PackedDib picture_of(const cv::Mat& stack) {
   if (stack.depth() == CV_8U) return ipex_mat_to_dib(stack);
   cv::Mat bytes(stack.size(), CV_8UC3);
@@ -74,7 +74,8 @@ static PackedDib picture_of(const cv::Mat& stack) {
 }
 
 void ipex_livestack::WorkerThread() {
-  platform::Workers spare(platform::processor_count(), true);  // stacking gives way to the loops of the live picture
+  // These threads have a low priority, so that stacking doesn't slow down the live picture.
+  platform::Workers spare(platform::processor_count(), true);
   Frame first = next_frame();
   Stacker stacker(settings_, std::move(first.picture), first.light);
   for (Frame frame; !(frame = next_frame()).picture.empty();) {

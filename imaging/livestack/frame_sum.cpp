@@ -56,7 +56,7 @@ void FrameSum::seed(const cv::Mat& first) {
 }
 
 void FrameSum::mean_with(const cv::Mat& frame) {
-  if (count_ == (frame.depth() == CV_8U ? 1 << 23 : 1 << 15)) {  // with this frame the sum would not fit
+  if (count_ == (frame.depth() == CV_8U ? 1 << 23 : 1 << 15)) {  // the sum is halved before it can exceed 32 bits
     sum_.convertTo(sum_, -1, 0.5);
     count_ /= 2;
   }

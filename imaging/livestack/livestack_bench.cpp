@@ -43,8 +43,8 @@ std::vector<cv::Mat> film(sim::Subject subject) {
   return frames;
 }
 
-// Runs the library's function as the library does it by itself, without the large pages that run_opencv brings to every
-// matrix of a program.
+// Runs cv::phaseCorrelate with OpenCV's own allocator. run_opencv has replaced that one by an allocator with large
+// pages, for all matrices of the program.
 void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
   cv::MatAllocator* const ours = cv::Mat::getDefaultAllocator();
   cv::Mat::setDefaultAllocator(cv::Mat::getStdAllocator());

@@ -24,7 +24,7 @@ double rms(const cv::Mat& a, const cv::Mat& b, int margin = 0) {
   return cv::norm(a(inner), b(inner)) / std::sqrt(3.0 * inner.area());
 }
 
-// A field of random stars on a sky of this level, moved by an affine transform over hot pixels that stand still.
+// A field of random stars. `sky` is the level of the background. `motion` moves the stars, but not the hot pixels.
 struct Field {
   int seed = 1, stars = 60;
   double sky = 15, noise = 0;
@@ -280,7 +280,7 @@ TEST(LiveStack, DeepSkyFollowsAFieldThatDriftsFar) {
 struct Night {
   const char* name;
   double drift = 0, turn = 0;  // change from one frame to the next, in pixels and degrees
-  // Number of hot pixels, and of covered frames from the twelfth on; if negative, the first frames are covered.
+  // `covered` is the number of covered frames. They begin with frame 12 or, if the number is negative, with frame 0.
   int hot_pixels = 0, covered = 0;
   cv::Vec2d jump = {};
   double turn_meanwhile = 0;
@@ -447,7 +447,7 @@ TEST(LiveStackEngine, ALaggingWorkerGetsTheNewestSixOfItsSize) {
     go_on.acquire();
   });
   engine.number = 1;
-  push(engine, 99, {2, 2});  // the engine doesn't run yet
+  push(engine, 99, {2, 2});  // is ignored, since the engine doesn't run yet
   ASSERT_TRUE(engine.Start());
   push(engine, 50);  // becomes the reference
   push(engine, 100);

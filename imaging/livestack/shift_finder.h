@@ -38,7 +38,7 @@ class ShiftFinder {
 
   cv::Mat1f details_;  // details of the last picture
   // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
-  // columns are transformed, multiplied and transformed back, which a plan for the whole plane can't do.
+  // columns are transformed, multiplied and transformed back. The whole plane would be too large for that.
   cv::Mat reference_, work_;
   double contrast_ = 0;  // the sum of the reference's squared details, without noise
   bool shows_more_ = false;

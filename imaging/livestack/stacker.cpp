@@ -17,7 +17,7 @@ double GradientEnergy(const cv::Mat& grey) {
   return grey.cols < 3 ? 0 : cv::norm(grey.colRange(2, grey.cols), grey.colRange(0, grey.cols - 2), cv::NORM_L2SQR);
 }
 
-// Returns the share of its edges that a picture keeps when it is blurred. The larger it is, the less sharp is the
+// Returns the share of its edges that a picture keeps when it is blurred. The larger this share, the less sharp is the
 // picture.
 float SharpnessRatio(const cv::Mat& image) {
   const cv::Mat grey = grey_of(image);

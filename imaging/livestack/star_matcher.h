@@ -22,13 +22,14 @@ std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, co
 std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = {});
 
 // Lays pictures over a reference by their stars, as RegistrationMatcher does by features. Any thread may call it. align
-// returns Unchanged if there are a few stars, but they have moved against each other, as a comet does.
+// returns Unchanged if there are only a few stars and they have moved against each other, as a comet moves against the
+// stars.
 class StarField {
  public:
   explicit StarField(const PackedDib& reference);  // reference has 24 bits
   // Whether the reference's stars are spread over a clearly larger area than these places.
   bool wider_than(const std::vector<cv::Point2f>& places) const;
-  // shared may be null; otherwise the motion must bring these features together, too.
+  // shared may be null; otherwise the motion must bring its features together, too.
   Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel,
                const RegistrationMatcher::Pairs* shared = nullptr) const;
 

@@ -33,7 +33,8 @@ double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
 struct Blob {
   cv::Rect box;
   cv::Point2f centre;
-  double light;  // brightness of the box, by which stars are sorted
+  // A measure of the star's brightness or, with best_stars, its contrast; the stars are sorted by this value.
+  double light;
 };
 
 Blob measure(const cv::Mat& grey, const cv::Mat& background, const cv::Rect& box, bool squared) {
@@ -53,7 +54,7 @@ Blob measure(const cv::Mat& grey, const cv::Mat& background, const cv::Rect& box
 // Whether a box is brighter than what lies on each of its four sides. Pieces of a comet's tail or of a planet's edge
 // aren't, though they rise above their wider surroundings.
 bool stands_out(const cv::Mat& grey, const cv::Rect& box, double rise) {
-  constexpr int kGap = 4;  // distance in pixels at which the star's own light may still lie
+  constexpr int kGap = 4;  // the star's own light may reach this many pixels beyond its box
   const cv::Point across(box.width + kGap, 0), down(0, box.height + kGap);
   return std::ranges::none_of(std::array{across, -across, down, -down}, [&](cv::Point way) {
     const cv::Rect beside = (box + way) & cv::Rect({}, grey.size());

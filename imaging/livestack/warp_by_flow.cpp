@@ -10,7 +10,7 @@
 namespace livestack {
 namespace {
 
-// Calls value(r, c, fy, fx) for each pixel. It returns the value that lies fy rows below and fx columns to the right of
+// Gives each pixel the result of value(r, c, fy, fx): the image's value fy rows below and fx columns to the right of
 // row r, column c.
 template <class F>
 cv::Mat1d warp(const cv::Mat1d& image, const Flow& flow, F value) {

@@ -23,8 +23,8 @@ Matx33d rotation_of(const double* r) {
           k * r[0] * r[2] - s * r[1], k * r[1] * r[2] + s * r[0], c + k * r[2] * r[2]};
 }
 
-// A model says which parameters a camera has, and returns the errors between two cameras for the points that both show.
-// This model compares rays in space.
+// A model tells which parameters of a camera are adjusted, and returns how far apart two cameras see the points that
+// both show. This model compares rays in space.
 struct Rays {
   static constexpr int kParameters = 4, kErrors = 3;  // the parameters are focal length and rotation
   static constexpr double kStep = 1e-3;
@@ -122,8 +122,8 @@ class Adjuster {
     });
   }
 
-  // Returns the sum of all squared errors. The errors of each edge are added up first, and then the edges in their
-  // order, so that the result doesn't depend on the number of threads.
+  // Returns the sum of all squared errors. Each edge gets a sum of its own, and these sums are added in a fixed order,
+  // so that the result doesn't depend on the number of threads.
   double error_of(const std::vector<double>& parameters) const {
     std::vector<double> sums(edges_.size());
     for_edges([&](size_t e) {

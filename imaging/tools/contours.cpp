@@ -14,7 +14,7 @@ enum Pixel : uint8_t { kGround, kObject, kBorder, kLeaving };
 constexpr int kDx[] = {1, 1, 0, -1, -1, -1, 0, 1}, kDy[] = {0, -1, -1, -1, 0, 1, 1, 1};
 constexpr unsigned kEast = 0, kWest = 4;
 
-// Returns a bit for each direction in which there is an object.
+// Returns a bit for each direction in which the neighbour belongs to an object.
 unsigned neighbours(const uint8_t* p, ptrdiff_t step) {
   unsigned bits = 0;
 #pragma GCC unroll 8
@@ -22,7 +22,8 @@ unsigned neighbours(const uint8_t* p, ptrdiff_t step) {
   return bits;
 }
 
-// Marks the border through `start`, which has ground on the side `outside`, and collects its corners.
+// Follows the border that begins at `start`, whose neighbour in the direction `outside` is ground. Marks the border's
+// pixels and collects its corners.
 void follow(uint8_t* start, ptrdiff_t step, cv::Point at, unsigned outside, Contour& corners) {
   corners.clear();
   const auto around = static_cast<uint8_t>(neighbours(start, step));

@@ -1,6 +1,6 @@
-// Finds the borders of a mask's objects, one at a time. They are the same, point for point, as those of
-// cv::findContours with CHAIN_APPROX_SIMPLE, but come in the opposite order. A noisy image has a million borders, and
-// keeping them all takes longer than following them.
+// Finds the borders of a mask's objects. They are the same, point for point, as those of cv::findContours with
+// CHAIN_APPROX_SIMPLE, but come in the opposite order, and one at a time: a noisy image has a million borders, and
+// keeping them all would take longer than following them.
 #pragma once
 #include <functional>
 #include <opencv2/core.hpp>

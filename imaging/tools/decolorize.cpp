@@ -1,5 +1,5 @@
-// Contrast-preserving decolorization: grey is a polynomial of blue, green and red whose steps from pixel to pixel come
-// as close as can be to the steps that the eye sees in colour.
+// Contrast-preserving decolorization. Grey is a polynomial of blue, green and red. Its weights are chosen so that
+// neighbouring pixels differ as much in grey as their colours differ to the eye.
 #include <array>
 #include <cmath>
 #include <mutex>
@@ -86,8 +86,8 @@ Terms find_weights(const std::vector<Step>& steps) {
   Terms weights = {0.33, 0, 0.33, 0, 0, 0.33};
   double energy = 0, before = INFINITY;
   for (int round = 0; round < 16 && std::abs(energy - before) > 1e-4; ++round) {
-    // Each step in colour asks for an equally large step in grey, up or down, whichever is nearer to the present step
-    // in grey.
+    // Each step in grey should become as large as the step in colour. It may go up or down, and the direction that is
+    // nearer to the present step in grey counts more.
     const Terms pull = sum_up<kTerms>(steps, [&](const Step& s, Terms& sum) {
       const double grey = dot(s.terms, weights), up = (grey - s.seen) / kSigma, down = (grey + s.seen) / kSigma;
       const double as_up = (1 + s.sign) / 2.0 * std::exp(-up * up / 2);
@@ -150,7 +150,7 @@ void decolorize_mat(const cv::Mat& from, cv::Mat& to) {
     low = std::min(low, least);
     high = std::max(high, most);
   });
-  // There is only one colour, so no contrast to preserve.
+  // If there is only one colour, there is no contrast to preserve.
   if (high - low < 1e-6f) return cv::cvtColor(from, to, cv::COLOR_BGR2GRAY);
   const double stretch = 255.0 / (high - low);
   grey.convertTo(to, CV_8U, stretch, -low * stretch);

@@ -35,7 +35,8 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
   return result;
 }
 
-// Smooths a line by running along it and back. Each pixel moves towards the pixel before it by the share `keep`.
+// Smooths the lines of a strip by running along them and back. Each pixel moves towards the pixel before it by the
+// share `keep`.
 ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   using Element [[gnu::vector_size(64)]] = float;
   auto* p = reinterpret_cast<Element*>(line);
@@ -44,7 +45,8 @@ ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   for (int i = length - 2; i >= 0; --i) p[i] += (p[i + 1] - p[i]) * k[i + 1];
 }
 
-// Replaces each pixel by the mean of the pixels at most `radius` away.
+// Replaces each pixel by the mean of the pixels in its line that are at most `radius` away. `distance` has the distance
+// of each pixel from the one before it.
 void average(Line* line, const Line* distance, int length, int lines, double radius, std::vector<double>& place,
              std::vector<float>& out) {
   place.resize(static_cast<size_t>(length));
@@ -83,7 +85,7 @@ void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolut
             float* p = m.ptr<float>(y);
             for (int x = 0; x < m.cols; ++x) {
               const float share = round == 0 ? std::exp(log_share * p[x]) : p[x] * p[x];
-              p[x] = share < 1e-12f ? 0 : share;  // the processor is slow with the smallest numbers
+              p[x] = share < 1e-12f ? 0 : share;  // keeps out denormal numbers, with which processors are slow
             }
           }
         });

@@ -1,6 +1,6 @@
-// Measures how many pictures are counted wrong where their noise is strong or their light uneven. Each picture shows
-// discs of known place and area. A count is right if its number of objects is within a twentieth, and nine of ten discs
-// are found singly with an area within a tenth.
+// Measures how many pictures with strong noise or uneven light are counted wrong. Each picture shows discs of known
+// place and area. A count is right if its number of objects is at most a twentieth off, and if nine of ten discs are
+// found singly, with an area that is at most a tenth off.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -30,7 +30,7 @@ bool counted_right(const Scene& s, CountMode mode) {
   const int pitch = s.radius * 5 / 2 + 2, across = picture.cols / pitch, down = picture.rows / pitch;
   for (int i = 0; i < s.discs; ++i) {
     const int place = i * across * down / s.discs, x = place % across, y = place / across;
-    // Every second disc touches the disc before it in its row.
+    // For the watershed, every second disc touches the disc before it in its row.
     const bool touches = mode == CountMode::Watershed && x && i % 2;
     centres.emplace_back(x * pitch + pitch / 2 - (touches ? pitch / 4 : 0), y * pitch + pitch / 2);
     cv::circle(picture, centres.back(), s.radius, cv::Scalar(200 - s.contrast), cv::FILLED);

@@ -29,7 +29,7 @@ void local_color_correction_mat(const cv::Mat& from, cv::Mat& to, int strength) 
   });
 }
 
-// Sharpens a row: differences from the blurred image grow, and those below the threshold stay.
+// Sharpens a row: enlarges its differences from the blurred image, except those below the threshold.
 ROW_FUNCTION void sharpen_row(const uint8_t* in, const uint8_t* blurred, int count, int threshold, int amount,
                               uint8_t* out) {
   for (int i = 0; i < count; ++i) {
@@ -52,7 +52,7 @@ void unsharp_mask_mat(const cv::Mat& from, cv::Mat& to, int radius, int threshol
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r) {
   if (sigma_s <= 0 || sigma_r <= 0) return Result::Unchanged;
   return filter_image(image, [&](const cv::Mat& from, cv::Mat& to) {
-    // The planes are converted one by one, since the work can be stopped between short steps.
+    // The planes are converted one by one, so that the work can be stopped in between.
     std::vector<cv::Mat> planes;
     cv::split(from, planes);
     for (cv::Mat& plane : planes) plane.convertTo(plane, CV_32F, 1 / 255.0);
@@ -74,7 +74,7 @@ Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r) {
     lightness /= 255;
     std::vector<cv::Mat> smooth = {lightness.clone()};
     smooth_between_edges(smooth, false, static_cast<float>(sigma_s), static_cast<float>(sigma_r) / 100);
-    // This adds twice the detail, which is what smoothing takes away.
+    // This adds twice what the smoothing took away.
     cv::addWeighted(lightness, 3 * 255, smooth[0], -2 * 255, 0, lightness);
     cv::insertChannel(lightness, colours, 0);
     cv::cvtColor(colours, colours, cv::COLOR_Lab2BGR);

@@ -81,7 +81,7 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       const PackedDib before = image;
       const bool taken = bits >= 8;
       EXPECT_EQ(tool.run(image), taken ? Result::Done : Result::Failed);
-      EXPECT_EQ(image.shares_with(before), !taken);  // a copy that was made before keeps its own pixels
+      EXPECT_EQ(image.shares_with(before), !taken);  // after a change, the copy still has the old pixels
       EXPECT_EQ(image.bits(), bits);
       EXPECT_EQ(image.resolution(), (Point32{100, 200}));
       if (!taken) continue;
@@ -164,7 +164,7 @@ TEST(Filters, TreatGreyAndColourAlike) {
 }
 
 TEST(Filters, NonLocalMeansShowsNoTiles) {
-  const cv::Mat from = scene(1101, 41);  // there are two tiles each way, the last one of one row
+  const cv::Mat from = scene(1101, 41);  // the image takes two by two tiles, and the lower two are one pixel high
   cv::ocl::setUseOpenCL(false);
   cv::Mat expected;
   cv::fastNlMeansDenoisingColored(from, expected, 20, 9, 5, 15);
@@ -216,7 +216,7 @@ TEST(Filters, DecolorizeKeepsContrast) {
   cv::extractChannel(ipex_mat_from_dib(grey), boost, 0);
   EXPECT_LE(cv::norm(boost, expected, cv::NORM_INF), 2);
 
-  // The library gives up on pictures of few colours: two colours, only greys, a single colour.
+  // cv::decolor fails for pictures with few colours. These pictures have two colours, only greys, and a single colour.
   colours.setTo(cv::Scalar(0, 120, 0));
   colours.colRange(250, 500).setTo(cv::Scalar(0, 0, 235));
   Rows rows = channel(decolorized(ipex_mat_to_dib(colours)), 0);

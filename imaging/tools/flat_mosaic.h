@@ -1,5 +1,5 @@
 // The layout of a panorama of a flat specimen, which was moved under the camera. Such images don't tell a focal length,
-// so the usual model, a turning camera, would give the panorama any size.
+// so with the usual model, a turning camera, the panorama could get any size.
 #pragma once
 #include <opencv2/stitching/detail/camera.hpp>
 #include <opencv2/stitching/detail/matchers.hpp>

@@ -32,7 +32,7 @@ struct Best {  // For each descriptor, the keys of the nearest and the second ne
   std::vector<uint32_t> first, second;
 };
 
-// Compares the descriptors from..to with a block, whose first one has the number `start`.
+// Compares descriptors `from` to `to` - 1 with those of a block. `start` is the number of the block's first descriptor.
 template <int kUsed>
 [[gnu::always_inline]] inline void compare_block(const Descriptor* descriptors, size_t from, size_t to,
                                                  const Block& block, uint32_t start, Best& forward, Best& backward) {

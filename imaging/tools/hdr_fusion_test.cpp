@@ -24,7 +24,7 @@ std::vector<PackedDib> exposures(int count, int width, int height, bool grey = f
 }
 
 TEST(HdrFusion, AgreesWithTheLibrary) {
-  // The last row has grey images, which have no saturation by which they could be weighted.
+  // The last case has grey images, which have no saturation by which they could be weighted.
   for (const auto& [count, width, height, grey] :
        {std::tuple(2, 150, 101, false), {4, 67, 90, false}, {3, 1, 5, false}, {3, 120, 90, true}}) {
     const std::vector<PackedDib> images = exposures(count, width, height, grey);

@@ -14,8 +14,9 @@
 
 namespace {
 
-// Gives large matrices large memory pages, as images have them. While any work goes on, freed memory is kept for the
-// next matrix, because fresh memory would take half the time of many steps. Small matrices are left to the library.
+// Gives large matrices large memory pages. While any run_opencv goes on, freed memory is kept for the next matrix.
+// Otherwise many steps would spend half of their time on getting new memory from the system. Small matrices are left to
+// OpenCV's own allocator.
 class Allocator : public cv::MatAllocator {
  public:
   cv::UMatData* allocate(int dims, const int* sizes, int type, void* data, size_t* step, cv::AccessFlag flags,
@@ -51,8 +52,8 @@ class Allocator : public cv::MatAllocator {
     if (runs_ > 0) spare_.push_back(std::move(block));
   }
 
-  // The number of matrices that were refused. They are counted since the library catches some of the exceptions itself,
-  // and then reports that something else has failed.
+  // The number of matrices that were refused. They are counted since OpenCV catches some of the exceptions itself, and
+  // then reports that something else has failed.
   mutable std::atomic<unsigned> refused = 0;
 
   void begin_run() {
@@ -105,7 +106,7 @@ class Loops : public cv::parallel::ParallelForAPI {
     });
     stop_if_cancelled();
   }
-  int getThreadNum() const override { return 0; }  // no part of the library that is used here asks for this
+  int getThreadNum() const override { return 0; }  // no part of OpenCV that is used here asks for this
   int getNumThreads() const override { return platform::processor_count(); }
   int setNumThreads(int) override { return platform::processor_count(); }
   const char* getName() const override { return "platform"; }

@@ -31,7 +31,7 @@ TEST(Registration, LaysImagesOverTheReference) {
     cv::Mat difference, mask(240, 320, CV_8U, coverage.data());
     cv::absdiff(ipex_mat_from_dib(image), expected, difference);
     EXPECT_LT(cv::norm(difference, cv::NORM_L1, mask) / cv::countNonZero(mask) / 3, 2) << moved;
-    // Where black came in from outside, nothing counts as covered. Little more than that strip is lost.
+    // Pixels that were mixed with black from outside the image don't count as covered. Nearly all others do.
     EXPECT_LT(cv::norm(difference, cv::NORM_INF, mask), 30) << moved;
     const int whole = (320 - std::abs(moved.x)) * (240 - std::abs(moved.y));
     EXPECT_NEAR(cv::countNonZero(mask), whole, 2 * (320 + 240)) << moved;
@@ -98,8 +98,8 @@ TEST(Registration, RefusesRatherThanMisplaces) {
   EXPECT_GT(refused, 0);
 }
 
-// In these pictures only a small planet has features. They tell how the planet moved, but not how the picture turned or
-// leaned far beside it.
+// In these pictures only a small planet has features. They tell how the planet moved, but are too close together to
+// tell a rotation or perspective of the whole picture.
 TEST(Registration, MovesThePictureAroundSmallThingsWithThem) {
   const auto planet = [](cv::Point at) {
     cv::Mat picture(240, 320, CV_8UC3, cv::Scalar::all(10)), disc = cv::Mat::zeros(picture.size(), CV_8U);
@@ -120,8 +120,8 @@ TEST(Registration, MovesThePictureAroundSmallThingsWithThem) {
   }
 }
 
-// These images lean and are out of focus. The place of each single feature is then less certain, but all features
-// together still tell the motion.
+// These images are seen at an angle and are out of focus. The place of each single feature is then less certain, but
+// all features together still tell the motion.
 TEST(Registration, StraightensWhatLeansAndIsBlurred) {
   const cv::Rect inside(20, 20, 280, 200);
   for (uint64_t seed = 1; seed < 5; ++seed) {
@@ -139,7 +139,7 @@ TEST(Registration, StraightensWhatLeansAndIsBlurred) {
   }
 }
 
-// These images are blurred, but lie on the reference already, so any motion is found by chance.
+// These images are blurred but not moved, so any motion that is found is wrong.
 TEST(Registration, NeverMakesThingsWorse) {
   const PackedDib reference = texture(0, 0, 3);
   const cv::Mat sharp = ipex_mat_from_dib(reference);

@@ -1,5 +1,5 @@
-// Adaptive multi-scale retinex: compares each pixel with surroundings of three sizes, mixed by the pixel's own
-// brightness.
+// Adaptive multi-scale retinex: compares each pixel with surroundings of three sizes. The pixel's own brightness tells
+// how much each size counts.
 #include <array>
 #include <cmath>
 #include <mutex>
@@ -83,9 +83,9 @@ void amsr_percentile_stretch(cv::Mat& m) {
   });
 }
 
-// Returns a weight for each brightness, which tells how much it belongs to the band around the centre.
+// Returns for each brightness how much it belongs to the band around `centre`: 1 at the centre, and less farther away.
 Levels amsr_band_weight(int centre) {
-  constexpr float kFactor = -1.f / 2048;  // gives the band a width of 32 levels
+  constexpr float kFactor = -1.f / 2048;  // gives the band a standard deviation of 32 levels
   Levels weights;
   for (int v = 0; v < 256; ++v)
     weights[static_cast<size_t>(v)] = std::exp((v - centre) * (v - centre) * double{kFactor});

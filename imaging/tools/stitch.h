@@ -39,6 +39,7 @@ struct Panorama {
 // Makes a panorama of images of 24 or 8 bits, also of different sizes. Returns no image if the work was cancelled, or
 // if fewer than two images fit together. Throws std::bad_alloc, and nothing else, when the result is too large for the
 // machine. Runs on the calling thread for seconds to minutes; setting `cancel` ends it within a second. progress gets
-// percentages, which never fall, and 100 when the result is there. OpenCL stays switched off for the calling thread.
+// percentages, which never fall, and 100 when the result is there. OpenCL is switched off for the calling thread, and
+// stays so afterwards.
 Panorama ipex_stitch(std::span<const PackedDib> images, const StitchOptions& options,
                      const std::function<void(int)>& progress, const std::atomic<bool>& cancel);

@@ -16,7 +16,7 @@ bool near(cv::Point a, cv::Point b, int most) {
   return std::max(std::abs(a.x - b.x), std::abs(a.y - b.y)) <= most;
 }
 
-// Whether two images that have only this much in common can't tell anything about one another.
+// Whether the part that two images have in common is too small to tell whether they fit.
 bool is_narrow(cv::Size common, cv::Size image) {
   constexpr double kLeast = 0.05;
   return common.area() < kLeast * image.area();
@@ -32,11 +32,11 @@ cv::Rect overlap(cv::Size a, cv::Size b, cv::Point at) {
 // A place where one image may lie on another.
 struct Place {
   cv::Point at;   // place of the one image's first pixel on the other
-  double weight;  // how much of the detail of both images this place explains, less what contradicts it
+  double weight;  // how well the details of both images agree at this place, as weight_of() tells
 };
 
-// Returns the weight of a place. `common` is the sum of the products of both details, and a and b are the sums of their
-// squares.
+// Returns the weight of a place, from sums over the part that both images have in common. `common` is the sum of the
+// products of their pixels, and a and b are the sums of the squares of each image's pixels.
 double weight_of(double common, double a, double b) {
   return 4 * common - a - b;
 }
@@ -127,8 +127,8 @@ struct Pair {
   std::vector<Place> places;  // likely places of b on a
 };
 
-// Images whose places are known within their groups. At first each image is a group of its own; then the clearest pair
-// joins two groups, as long as there is a clear one.
+// Groups of images whose places relative to one another are known. At first each image is a group of its own. Then the
+// pair with the clearest place joins its two groups, again and again, until no pair has a clear place.
 class Groups {
  public:
   Groups(const Correlator& correlator, int count, std::vector<Pair> all_pairs)
@@ -153,7 +153,8 @@ class Groups {
   cv::Point place(int i) const { return places_[static_cast<size_t>(i)]; }
   std::vector<int>& members(int i) { return members_[static_cast<size_t>(group(i))]; }
 
-  // Returns the pairs that seem to fit best, as many for each image as it can have neighbours.
+  // Returns the pairs that seem to fit best. A pair is left out if both of its images already have kNeighbours better
+  // pairs.
   std::vector<Pair> likely(std::vector<Pair> pairs) const {
     constexpr int kNeighbours = 12;
     std::erase_if(pairs, [](const Pair& p) { return p.places.empty(); });
@@ -168,7 +169,7 @@ class Groups {
     return pairs;
   }
 
-  // Returns the weight of b's place on a for this pair alone.
+  // Returns how well image b fits at this place of image a. The other images of their groups don't count.
   double weight(int a, int b, cv::Point at) const {
     if (a > b) return weight(b, a, -at);
     for (const Place& p : known_[index(a, b)])
@@ -176,15 +177,16 @@ class Groups {
     return correlator_.weight(a, b, at);
   }
 
-  // Whether b lies on a in the same way as in a joined pair of images that are equally far apart in the series. A scan
-  // has equal steps.
+  // Whether this place repeats a step of the scan. That is so if two images that were joined before lie on one another
+  // in nearly the same way, and are as far apart in the series as a and b.
   bool is_step(int a, int b, cv::Point at) const {
     constexpr int kAlike = 3;
     const auto [first, last] = steps_.equal_range(b - a);
     return std::any_of(first, last, [&](const auto& step) { return near(step.second, at, kAlike); });
   }
 
-  // Joins two groups where one place of a pair is clearly better than all others. Returns false if there is none.
+  // Joins two groups by the pair of images whose best place stands out most clearly from its other places. Returns
+  // false if no pair has a clear place.
   bool join_clearest() {
     constexpr double kClearly = 1.5, kStep = 2;
     const Pair* clearest = nullptr;
@@ -216,7 +218,8 @@ class Groups {
     std::vector<int>&to = members(a), &from = members(b);
     const cv::Point shift = place(a) + at - place(b);
     for (const int i : from) places_[static_cast<size_t>(i)] += shift;
-    // Wherever a third group might lie on one of the two groups, it also has to fit the other one.
+    // A third group that lies on one of the two groups now lies on the other one, too. So the weights of its places
+    // must also tell how well it fits on that other group.
     for (Pair& pair : pairs_) {
       const bool has_a = together(pair.a, a) || together(pair.a, b), has_b = together(pair.b, a) || together(pair.b, b);
       if (has_a == has_b) continue;
@@ -247,7 +250,7 @@ class Groups {
   std::vector<std::vector<Place>> known_;  // likely places of each pair
   // Pairs that are likely to overlap; the weight of a place tells how well the whole groups fit there.
   std::vector<Pair> pairs_;
-  // Ways from an image to a joined one; the key is how many images later that one comes.
+  // Shifts between joined images that overlap. The key tells how many images apart they are in the series.
   std::multimap<int, cv::Point> steps_;
 };
 
@@ -281,7 +284,7 @@ void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& poin
     cv::matchTemplate(b(square(q, kAround)), a(square(p, kRadius)), likeness, cv::TM_CCORR_NORMED);
     cv::minMaxLoc(likeness, nullptr, &alike, nullptr, &top);
     if (alike < kAlike || !square({kReach, kReach}, kReach - 1).contains(top)) continue;
-    // Between pixels, the best place is at the top of a parabola.
+    // The best place between pixels is at the top of a parabola through the likenesses.
     const auto beyond = [&](cv::Point step) {
       const float before = likeness.at<float>(top - step), behind = likeness.at<float>(top + step);
       return (before - behind) / (2 * (before + behind - 2 * likeness.at<float>(top)) - 1e-9f);
@@ -296,7 +299,7 @@ struct Overlap {
   int a, b;
   cv::Point shift;     // place of b on a, in pixels of the small pictures
   Points points = {};  // points that seem to be the same in both images
-  int agreeing = 0;    // number of points by which one image is only shifted and turned on the other
+  int agreeing = 0;    // number of points that agree on one shift, rotation and scale
   double extent = 0;   // the diagonal of the area in which the agreeing points lie
 };
 
@@ -324,7 +327,8 @@ void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& over
 }
 
 // Whether the overlap certainly shows the same in both images. A single object isn't enough, since others may look like
-// it, unless the images lie as others do: a scan has equal steps.
+// it. It is enough if two other images, as far apart in the series, overlap in the same way, since a scan has equal
+// steps.
 bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
   constexpr int kFewest = 6, kSameStep = 3;
   constexpr double kObject = 55;

@@ -1,5 +1,6 @@
-// The rows or the columns of a plane as strips, for loops that run along a line. A strip has as many lines side by side
-// as fill a cache line, element after element, so that the processor works on all of them at once.
+// The rows or the columns of a plane as strips, for loops that run along a line. A strip holds several lines that lie
+// side by side. Each of its elements has one value from each of these lines and fills a cache line, so that the
+// processor works on all the lines at once.
 #pragma once
 #include <algorithm>
 #include <cstring>

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The library's projection, whose loops over the pixels use all processors.
+// A projection of OpenCV, whose loops over the pixels use all processors.
 template <class Warper, bool kByArea>
 class Surface : public WarpSurface, private Warper {
  public:
@@ -52,8 +52,8 @@ class Surface : public WarpSurface, private Warper {
   }
 
  private:
-  // Most projections have their farthest points on the image's border, so the library looks only there. For the others,
-  // all pixels are looked at.
+  // Most projections have their farthest points on the image's border, so OpenCV looks only there. For the others, all
+  // pixels are looked at.
   void detectResultRoi(cv::Size size, cv::Point& top_left, cv::Point& bottom_right) override {
     if constexpr (!kByArea) return Warper::detectResultRoi(size, top_left, bottom_right);
     float least[2] = {FLT_MAX, FLT_MAX}, most[2] = {-FLT_MAX, -FLT_MAX};

@@ -1,4 +1,4 @@
-// The surface that a panorama is laid out on, and how an image gets there: by rotation of its camera.
+// The surface on which a panorama is laid out. The rotation of an image's camera tells where the image lies on it.
 #pragma once
 #include <memory>
 #include <opencv2/core.hpp>
