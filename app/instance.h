@@ -28,7 +28,7 @@ class Instance : public QObject {
   void take_connections();
 
   QString name_;   // name of the socket, or empty if there is none
-  int lock_ = -1;  // descriptor of a file that is locked as long as the first program lives, however it ends
+  int lock_ = -1;  // descriptor of the lock file, which the system unlocks when this program ends, even by a crash
   QLocalServer* server_ = nullptr;
   std::function<void(const QStringList&)> opened_;
   QList<QStringList> waiting_;

@@ -44,12 +44,12 @@ constexpr struct {
 };
 constexpr int kStateVersion = 1;
 constexpr QSize kFirstSize(1280, 860);
-// Room for the desktop's title bar and borders, whose sizes are unknown before the window shows.
+// Room for the title bar and the borders that the desktop adds. Their sizes are unknown until the window shows.
 constexpr QSize kDecoration(16, 48);
 
-// While QWidget::close() runs, Qt obeys a second request to close without calling closeEvent, even if a modal dialog is
-// open. So while the program asks whether to save an image, another click on the title bar's button would close the
-// main frame. After Cancel the program would then run on without a window.
+// Refuses to close the main frame while an earlier request to close it is still running, for example while the program
+// asks whether to save an image. Qt would close the frame without calling closeEvent, and after Cancel the program
+// would run on without a window.
 class RefuseClose : public QObject {
  public:
   explicit RefuseClose(QWindow* window) {
@@ -133,7 +133,7 @@ void CMainFrame::make_docks() {
   for (const Module* module : modules_) {
     for (const DockRow& row : module->docks) {
       QWidget* content = row.make();
-      if (!content) continue;  // this pane belongs to the other mode
+      if (!content) continue;  // the running mode doesn't have this pane
       auto* dock = new ui::DockPane(static_cast<int>(row.id), lintavo_string(row.title), this);
       dock->setWidget(content);
       docks_[row.id] = dock;
@@ -244,7 +244,7 @@ void CMainFrame::fit_screen() {
   const QSize size = geometry().size().boundedTo(room.size());
   const QSize left = room.size() - size;
   const Qt::WindowStates state = windowState();
-  // A maximised frame gets this place, too: it goes there when the user makes it smaller again.
+  // A maximised frame leaves that state for a moment, so that it is at this place when the user restores it later.
   setWindowState(Qt::WindowNoState);
   setGeometry({QPoint(std::clamp(geometry().x(), room.x(), room.x() + left.width()),
                       std::clamp(geometry().y(), room.y(), room.y() + left.height())),
@@ -257,7 +257,7 @@ void CMainFrame::when_sized(std::function<void()> work) {
   connect(timer, &QTimer::timeout, this, [this, timer, work = std::move(work), patience = QDeadlineTimer(1000)] {
     const QSize room = screen()->availableSize() - 2 * kDecoration;
     const bool sized = windowHandle()->isExposed() && (!isMaximized() || size().expandedTo(room) == size());
-    // Tries again for a second; without a window manager the frame is never maximised.
+    // Without a window manager the frame is never maximised, so the wait ends after a second.
     if (!sized && !patience.hasExpired()) return;
     timer->stop();
     timer->deleteLater();
@@ -301,7 +301,7 @@ QMdiSubWindow* CMainFrame::place(QWidget* content, Where kind) {
   auto* window = new ChildWindow;
   window->setWidget(content);
   window->setAttribute(Qt::WA_DeleteOnClose);
-  // Otherwise Ctrl+W would belong to this menu, too, and not only to the menu bar.
+  // A shortcut that two menus have does nothing, and Ctrl+W belongs to the menu bar.
   for (QAction* action : window->systemMenu()->actions()) action->setShortcut({});
   const bool maximised = active_ && active_->isMaximized();
   area_->addSubWindow(window);

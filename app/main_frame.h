@@ -78,7 +78,7 @@ class CMainFrame : public QMainWindow, public Shell {
   CommandRouter::Active active() const;
   void window_activated(QMdiSubWindow*);
   void leave_minimised();
-  void cancel_tools();  // called when a dialog opens or a window is created
+  void cancel_tools();  // drops unfinished shapes and ends drags in all views
   void make_docks();
   void make_tool_bars();
   void destroy_windows();

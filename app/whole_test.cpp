@@ -84,7 +84,8 @@ TEST(Whole, EveryEntryHasABody) {
   g_astro_mode = false;
 }
 
-// Paints and answers every dialog that shows, and stands in for the desktop's programs.
+// Stands in for the user: paints and answers every dialog that shows. Also receives the files that the program opens
+// with the desktop's programs.
 class User : public QObject {
   Q_OBJECT
  public:
@@ -111,7 +112,8 @@ class User : public QObject {
 
  private:
   void timerEvent(QTimerEvent*) override {
-    // The call is queued, since the timer would pause while an answer leads to another dialog.
+    // An answer may open another dialog, and the timer doesn't fire again before timerEvent returns. So the answer
+    // comes from the event loop.
     QMetaObject::invokeMethod(this, &User::answer, Qt::QueuedConnection);
   }
 

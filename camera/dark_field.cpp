@@ -46,8 +46,8 @@ int luma(const uint8_t* bgr) {
   return kLuma.blue[bgr[0]] + kLuma.green[bgr[1]] + kLuma.red[bgr[2]];
 }
 
-// Marks an image that was captured from samples: it is grey, but the blue of its first pixel differs by one. The mark
-// survives each file and program that keeps the image, and doesn't disturb programs that take it for a picture.
+// Marks an image that was captured from samples. Such an image is grey, and the mark changes the blue of its first
+// pixel by one. The mark stays in files and in programs that don't change the image, and nobody sees it in the picture.
 void mark(uint8_t* image) {
   image[0] ^= 1;
 }

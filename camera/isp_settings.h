@@ -12,7 +12,7 @@ struct UnitRect {
 };
 
 enum IspProcessFlag : uint8_t {  // The stages of the pipeline that may run.
-  kIspWhiteBalance = 0x01,       // the white balance on raw data, and its one-push measurement
+  kIspWhiteBalance = 0x01,       // white balance, and its one-push measurement
   kIspCurve = 0x02,
   kIspLinear = 0x04,
   kIspColor = 0x08,  // the colour matrix, hue, saturation and tone

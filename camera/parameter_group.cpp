@@ -20,7 +20,7 @@ struct Move {
 struct Form {
   std::array<uint8_t, kTag> tag;
   uint16_t size;
-  // What is copied from a stored record into a PgtRecord; the other bytes of the PgtRecord become 0.
+  // The ranges of bytes that are copied from a stored record into a PgtRecord. All its other bytes become 0.
   std::array<Move, 5> moves;
 };
 constexpr Form kForms[] = {

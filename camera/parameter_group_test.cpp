@@ -39,7 +39,8 @@ TEST(ParameterGroup, EmptyListsOfOneModelDifferByWhiteBalanceMode) {
   EXPECT_EQ(records.size(), 0u);
 }
 
-// Each byte of an older record has a value that depends on its offset, so that it tells where it came from.
+// Each byte of an older record has a value that depends on its offset. So the test can tell from which offset a byte of
+// the converted record was copied.
 TEST(ParameterGroup, OlderLayoutsAreConverted) {
   struct Old {
     std::array<uint8_t, 16> tag;

@@ -44,7 +44,7 @@ class Events {
         while (!ending_) libusb_handle_events_completed(context_, nullptr);
       });
     }
-    users_++;  // isn't reached if the thread can't start, since std::thread throws then
+    users_++;  // counted only now, so that users_ stays right if std::thread has thrown
   }
   void remove() {
     platform::Lock guard(lock_);

@@ -37,7 +37,7 @@ void record(const std::vector<double>& times, double first_pace) {
   std::string error;
   film.open(kPath, dovrin::VideoWriter::kFile, {.width = 16, .height = 16, .rate = first_pace}, error);
   for (size_t i = 0; i < times.size(); ++i) {
-    // Frames come a little late, now and then.
+    // Frames come up to 2 ms late.
     const double came = times[i] + 0.002 * static_cast<double>(i * 7919 % 10) / 10;
     film.write(picture.view(),
                std::chrono::steady_clock::time_point(std::chrono::microseconds(std::lround(1e6 * came))));

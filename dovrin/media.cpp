@@ -259,7 +259,7 @@ struct VideoWriter::State {
   int64_t next = 0;
   // Frames per second: the rate that `form` expects, and the rate of the first frames (but no more than expected).
   double expected = 0, rate = 0;
-  double behind = 0;  // number of frames that the film lacks for the time that has passed
+  double behind = 0;  // number of frames by which the film is too short for the time that has passed
   bool slow = false;  // whether the camera seems to have slowed down
   std::chrono::steady_clock::time_point first, last;
   std::vector<Shown> shown;  // the pictures of a file; empty for a stream

@@ -410,8 +410,8 @@ TEST(Record, CountsTheFramesForWhichThereWasNoTime) {
   constexpr size_t kBytes = 640 * 480 * 3;
   const auto pool = std::make_shared<dovrin::FramePool>(40 * kBytes);
   std::vector<std::shared_ptr<dovrin::Recorder>> all;
-  // The second recording begins while the first one still writes, and later has all the memory for waiting frames to
-  // itself.
+  // The second recording starts while the first one still writes, but gets its frames only when the first one has
+  // finished. So it has all the memory for waiting frames to itself.
   for (const auto& [name, pushed] : {std::pair("a.avi", 400u), {"b.avi", 15u}}) {
     const auto recorder = dovrin::Recorder::start({.target = folder.filePath(name).toStdString(), .pool = pool}, error);
     ASSERT_TRUE(recorder);
@@ -561,7 +561,7 @@ struct Viewer {
 };
 
 struct Broadcast : testing::Test {
-  // Broadcasts 40 frames of noise, which is more than the system keeps for a viewer.
+  // Broadcasts 40 frames of noise. That is more data than the system stores for a viewer who doesn't read.
   void start(const std::string& url) {
     QString error;
     sender = dovrin::Recorder::start({.kind = dovrin::RecordPlan::kStream, .target = url, .window = window.window_id()},

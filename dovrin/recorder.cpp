@@ -15,7 +15,8 @@
 
 namespace dovrin {
 
-// Writes the file or stream. The target is opened only when the first frame comes, since the size isn't known before.
+// Writes the file or stream. The target is opened only when the first frame comes, since the size of the frames isn't
+// known before.
 class Recorder::Writer {
  public:
   explicit Writer(const RecordPlan& plan) : plan_(plan) {}
@@ -87,8 +88,8 @@ class Recorder::Writer {
   }
   static DibView to_view(const DibEdit& e) { return {e.width, e.height, e.bits, 0, e.stride, nullptr, e.rows}; }
 
-  // Returns the frame with one grey byte for each pixel. This is needed because the user may switch the camera to
-  // colour while a grey file is recorded.
+  // Returns the frame with one grey byte for each pixel. All three colours count in it, since the user may switch the
+  // camera to colour while a grey file is recorded.
   DibView one_byte(const DibView& from) {
     const DibEdit to = scratch(from, 8);
     if (!to.rows) return from;
@@ -171,7 +172,8 @@ void Recorder::pause(bool on) {
 }
 
 void Recorder::push(const FramePtr& frame) {
-  // Frames that wait for a stream may take less memory. So a viewer who pauses the stream doesn't harm a recording.
+  // Frames that wait for a stream may take only half as much memory as those that wait for a file. So a viewer who
+  // pauses the stream doesn't harm a recording.
   const int part = plan_.kind == RecordPlan::kStream ? 4 : 2;
   {
     const platform::Lock lock(lock_);
@@ -274,7 +276,7 @@ void Recorder::finish(std::string error) {
   const bool file = plan_.kind != RecordPlan::kStream;
   if (struct stat now{}; file && stat(plan_.target.c_str(), &now) == 0) {
     bytes_ = static_cast<uint64_t>(now.st_size);
-    if (now.st_size == 0) frames_ = 0;  // the file has no frame: the encoder still held all that were counted
+    if (now.st_size == 0) frames_ = 0;  // the file is empty: the encoder still held back all frames that were counted
     // Deletes a file without frames, but not an older file that wasn't overwritten.
     if (frames_ == 0 && (now.st_size == 0 || writer_->began())) unlink(plan_.target.c_str());
   }

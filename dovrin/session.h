@@ -42,7 +42,7 @@ class Session : public Sink {
   void take_announced(FramePtr frame);  // makes the frame the current one; null stands for the newest frame
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
   void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
-  double calibration(const DovrinFacts&) const;  // returns the calibration for the present magnification
+  double calibration(const DovrinFacts&) const;  // returns the value for DovrinFacts::calibration
   DovrinShow put_hook(DovrinHook hook);
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // returns the last recorder, or null if there was none
@@ -111,7 +111,7 @@ class Session : public Sink {
   std::shared_ptr<Stacked> stacked_ GUARDED_BY(hook_lock_);
 
   mutable platform::Mutex lock_;
-  std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // has a recorder for each Use
+  std::shared_ptr<Recorder> recorders_[2] GUARDED_BY(lock_);  // the last recorder for each Use
   FramePtr newest_ GUARDED_BY(lock_), current_ GUARDED_BY(lock_), still_ GUARDED_BY(lock_);
   bool announced_ GUARDED_BY(lock_) = false;  // whether a message for the newest frame is on its way
   bool still_wanted_ GUARDED_BY(lock_) = false;

@@ -1,5 +1,5 @@
-// Simulated video devices: one of each family, and others that belong to none. Every control except the mains frequency
-// has an effect on the picture. Automatic modes change the values of their controls.
+// Simulated video devices: one of each family in device_items.h, and others that belong to no family. Every control
+// except the mains frequency has an effect on the picture. Automatic modes change the values of their controls.
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -37,8 +37,8 @@ constexpr Control kControls[] = {
     {kControlLowLight, {0, 1, 1, 0, kControlManual}},
 };
 
-// A simulated video device that has all controls in kControls except those in `absent`. The classes for its two
-// families change some of these controls, and add controls of their own.
+// A simulated video device that has all controls in kControls except those in `absent`. FbsDevice and NxpDevice change
+// some of these controls, and add controls of their own.
 class SimulatedDevice : public VideoDevice {
  public:
   explicit SimulatedDevice(std::initializer_list<DeviceControl> absent, bool stills = false) : stills_(stills) {
@@ -125,7 +125,8 @@ class SimulatedDevice : public VideoDevice {
             .gamma = value(kControlGamma) / 100.0,
             .sharpness = value(kControlSharpness) / 7.0};
   }
-  // Changes the values of controls in automatic mode, after a picture that was taken with this gain.
+  // Sets the controls that are in automatic mode to what `advice` says. The advice comes from the last picture, which
+  // was taken with this gain.
   virtual void follow(const sim::Advice& advice, double /*gain*/) REQUIRES(lock_) {
     if (automatic(kControlExposure)) {
       exposure_us_ = std::clamp(advice.exposure_us, 100.0, value(kControlLowLight) ? kLowLightTime : kFrameTime);

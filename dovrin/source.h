@@ -18,8 +18,8 @@ class Sink {
   // result is null, the source must skip this picture.
   virtual FramePtr take_free(size_t pixels, size_t raw) = 0;
   virtual bool wants_raw() const = 0;  // returns whether frames should contain the sensor's samples, too
-  // `deep` is the same picture with 48 bits a pixel. It is empty unless the frame will be stacked and the camera gives
-  // more than 8 bits a sample. It is only used until this function returns.
+  // Takes a filled frame. `deep` is the same picture with 48 bits a pixel. It is empty unless the frame will be stacked
+  // and the camera gives more than 8 bits a sample. It is only used until this function returns.
   virtual void deliver(FramePtr frame, const DibView& deep) = 0;
   virtual void still_failed() = 0;                   // a requested still will not come
   virtual void event(int code, intptr_t value) = 0;  // sends UM_CAMERA_EVENT to the window
@@ -48,7 +48,7 @@ class Source {
   virtual IDfc* dark_field() { return nullptr; }
   // Returns how dark fields and raw frames must be turned to match the picture: 1 to 8 as in EXIF.
   virtual int orientation() { return 1; }
-  virtual bool grey() { return false; }  // returns whether red, green and blue are equal
+  virtual bool grey() { return false; }  // returns whether all pictures are grey
 
   virtual QSize size(bool still) = 0;
   virtual std::vector<DovrinCapability> sizes(bool /*still*/) { return {}; }
@@ -62,7 +62,8 @@ class Source {
   // instead.
   virtual void seek(int64_t /*position*/) {}
 
-  // All kinds of sources can mirror their pictures, make them grey and invert them. Only video devices have items.
+  // All kinds of sources can mirror their pictures, make them grey and invert them. Only video devices have items:
+  // settings that are known by a number.
   virtual int flip() { return 0; }  // returns bits of DovrinFlip
   virtual void put_flip(int /*value*/) {}
   virtual bool chrome() { return false; }

@@ -163,7 +163,7 @@ class NativeSource : public Source {
   }
 
   HRESULT begin() {
-    // Returns the bytes that a picture of this size needs, upright or turned.
+    // Returns how many bytes a picture of this size needs, upright or turned.
     const auto room = [](const QSize& s) {
       return std::max(dib_stride(s.width(), 24) * static_cast<size_t>(s.height()),
                       dib_stride(s.height(), 24) * static_cast<size_t>(s.width()));
@@ -271,7 +271,7 @@ class NativeSource : public Source {
 
   HZentrix camera_;
   Sink& sink_;
-  // Bytes that a live picture and a still need; changed only while no stream is running.
+  // How many bytes a live picture and a still need. These change only while no stream is running.
   size_t picture_room_[2] = {}, sample_room_[2] = {};
   FramePtr filling_;
   Block deep_;  // a live picture with 48 bits
@@ -280,8 +280,8 @@ class NativeSource : public Source {
 }  // namespace
 
 std::unique_ptr<Source> open_native(const DovrinDeviceInfo& info, Sink& sink) {
-  // Both prefixes make the library keep the settings for the next time. With "$" white is balanced by gains, with "!"
-  // by temperature and tint.
+  // The character before the id tells the library how to balance white: "$" by gains, "!" by temperature and tint. With
+  // either of them the library also keeps the camera's settings for the next time.
   const QString id = (setup().astronomy ? u'$' : u'!') + info.id;
   const HZentrix camera = zentrix().Zentrix_Open(reinterpret_cast<const char16_t*>(id.utf16()));
   if (!camera) platform::log_line(1, "dovrin: a camera can't be opened");

@@ -84,7 +84,8 @@ class VideoSource : public Source, DeviceControls {
     still_matches_ = flags.stillmatch;
     int error = begin();
     if (error && flags.retry) error = begin();
-    if (error == ENOSPC) {  // other cameras use up the bus, so the largest size that still fits is taken
+    // The bus has no room for this size beside other cameras, so the largest size that fits is taken.
+    if (error == ENOSPC) {
       const auto pixels = [](const DovrinCapability& c) { return int64_t{c.width} * c.height; };
       auto all = device_->sizes(false);
       std::ranges::sort(all, std::greater(), pixels);

@@ -1,4 +1,4 @@
-// Plays a video file, the address of a stream or a camera's serial number, and tells how bright its pictures are.
+// Plays a video file, a stream or a network camera, and tells how bright the pictures are.
 //
 //   cc play.c $(pkg-config --cflags --libs quorlan) -o play
 //   ./play film.mp4                      plays the film, or with '*film.mp4' as fast as it can be decoded

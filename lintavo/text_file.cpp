@@ -97,7 +97,7 @@ std::vector<std::string> parse_texts(std::string_view file, const std::function<
       continue;
     }
     Text text{number, std::string(key), {}, {}};
-    std::string to_fill;  // the text without its escaped percent signs
+    std::string to_fill;  // the text for place_kinds(), with blanks in place of escaped percent signs
     bool good = true;
     for (size_t i = 0; i < raw.size(); ++i) {
       char c = raw[i];

@@ -9,9 +9,9 @@ extern "C" {
 
 namespace media {
 
-// Give interrupt() to FFmpeg when you open a file or an address that may keep it waiting: FFmpeg calls that function at
-// least ten times a second, and gives up when the time is over. Times are in milliseconds. All functions may be called
-// from any thread.
+// Give interrupt() to FFmpeg when you open a file or an address that may keep it waiting. FFmpeg calls that function at
+// least ten times a second, and gives up when the time that begin() has set is over. Times are in milliseconds. All
+// functions may be called from any thread.
 class WaitLimit {
  public:
   static constexpr int64_t kForEver = INT64_MAX / 2;

@@ -75,7 +75,7 @@ bool unpack_runs(std::span<const uint8_t> packed, const DibEdit& to) {
   return true;
 }
 
-// Reads a header of any version and returns it in the usual version's form. biSize keeps its value from the file.
+// Reads a header of any version and returns it as a BitmapInfoHeader, in which biSize keeps its value from the file.
 BitmapInfoHeader read_header(platform::ByteReader& in) {
   BitmapInfoHeader header;
   header.biSize = in.u32();
@@ -126,7 +126,7 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   size_t entries = header.biClrUsed ? header.biClrUsed : bits <= 8 ? size_t{1} << bits : 0;
   if (rows_at < table_at + (bits <= 8 ? entry_size : 0)) rows_at = table_at + entries * entry_size;
   if (!in.ok() || rows_at >= bytes.size()) return refuse(error, kEndsEarly);
-  // Above 8 bits the table is only a hint for old displays.
+  // If a pixel has more than 8 bits, the table is only a hint for old displays.
   entries = bits > 8 ? 0 : std::min({entries, size_t{1} << bits, (rows_at - table_at) / entry_size});
   const auto rows = bytes.subspan(rows_at);
   const size_t stride = dib_stride(width, bits);

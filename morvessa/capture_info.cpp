@@ -5,14 +5,15 @@
 #include "morvessa/codecs.h"
 #include "platform/bytes.h"
 
-// The block `INFO` consists of records: a uint16 id, a uint16 length and that many bytes, little-endian.
+// The block `INFO` keeps what is known about a picture, in files of several formats. It consists of records: a uint16
+// id, a uint16 length and that many bytes, little-endian.
 namespace morvessa {
 namespace {
 
 constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
-// Id of the record with the number of colours in a short colour table. TIFF and the container always store a full
-// table.
+// Id of the record that tells how many colours a short colour table has. It is needed since TIFF and the container
+// always store a full table.
 constexpr uint16_t kColours = 20;
 constexpr uint16_t kCoarse = 22;
 constexpr uint16_t kSize = 26;
@@ -43,7 +44,8 @@ void each_field(Info& info, F f) {
   f(24, info.gain);
 }
 
-// Shortens the colour table, unless another program has given colours to the further entries.
+// Shortens the colour table to this number of colours, unless another program has given colours to the entries after
+// them.
 void shorten_table(PackedDib& image, int colours) {
   const DibView view = image.view();
   if (colours < 1 || colours >= view.colours) return;

@@ -1,5 +1,5 @@
-// Reads every truncation of a small valid file, and the file with some thousand seeded changes: each must be refused or
-// give a valid picture. Most useful under the sanitizers.
+// Reads every truncation of a small valid file, and the file with some thousand seeded changes. Each must be refused or
+// give a valid picture. These tests find most when they run under the sanitizers.
 #include <gmock/gmock.h>
 #include <zlib.h>
 

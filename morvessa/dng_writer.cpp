@@ -37,7 +37,7 @@ TagDirectory frame_tags(const DibView& frame, std::string_view pattern, CaptureI
   TagDirectory main;
   if (info.model.empty()) info.model = "Camera";
   describe(main, info, exif);
-  main.longs(254, {0});  // 0 stands for the full picture, and not a thumbnail
+  main.longs(254, {0});  // 0 stands for the full picture, 1 for a thumbnail
   main.longs(256, {static_cast<uint32_t>(frame.width)});
   main.longs(257, {static_cast<uint32_t>(frame.height)});
   main.shorts(258, {static_cast<uint16_t>(frame.bits > 8 ? 16 : 8)});

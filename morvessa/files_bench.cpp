@@ -1,5 +1,5 @@
 // Times of whole files: compares the layered container with one bzip2 stream of the same image, a JPEG's thumbnail with
-// its whole picture, and PNG with the container.
+// its whole picture, and PNG and TIFF with the container.
 #include <cstdio>
 #include <filesystem>
 #include <random>

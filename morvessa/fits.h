@@ -14,7 +14,7 @@ namespace morvessa {
 inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
 // In the suite's raw frames, these keys tell which samples stand for black and white.
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
-inline constexpr std::string_view kPercent = " / percent";  // the comment after a gain
+inline constexpr std::string_view kPercent = " / percent";  // the comment that follows the number of a gain
 
 // Returns the number in a card, from the text after "= ".
 inline std::optional<double> fits_number(std::string_view value) {

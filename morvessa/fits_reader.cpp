@@ -263,7 +263,8 @@ void read_words(const Image& image, std::vector<float>& out) {
 
 struct Column {
   size_t at = 0;  // the offset of the column in each row, in bytes
-  char type = 0;  // P or Q for an array in the heap, or 0 if there is no such column
+  // The type's letter, such as D for a double, or P and Q for an array in the heap; 0 if there is no such column.
+  char type = 0;
 };
 
 // Returns the columns of a table by name, or nothing if the table's description makes no sense.
@@ -471,7 +472,8 @@ uint32_t mosaic_of(const Image& image, bool top_first) {
   return cfa_fourcc(pattern, static_cast<int>(image.height));
 }
 
-// Returns true for colours in planes, and for the suite's own grey raw frames, which must look like the live picture.
+// Whether the picture gets 24 bits. That is so if the image has a plane for each colour. It is also so for the suite's
+// own grey raw frames, which must look like the live picture.
 bool has_24_bits(const Image& image, uint32_t fourcc) {
   return image.planes == 3 || (!fourcc && image.keys.value(kBlackKey) && image.keys.value(kWhiteKey));
 }

@@ -278,7 +278,8 @@ TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
   }
 }
 
-// Returns a file of the suite's own with further tags. An added tag replaces a tag of the same kind.
+// Returns a file of the suite's own with further tags. An added tag replaces a tag of the same kind. `behind` is the
+// number of further bytes after the picture.
 Bytes tiff_with(const std::function<void(TagDirectory&)>& add, const CaptureInfo& info = {}, size_t behind = 0) {
   std::string error;
   Bytes tiff = encode_tiff({.image = test_image(40, 30, 8), .info = info}, {}, error);
@@ -314,7 +315,7 @@ TEST(ForeignFiles, ATiffWithAForeignTagOrMoreBehindThePictureHoldsMore) {
                 },
                 true},  // without a unit, the resolution only tells the shape of the pixels
                {[](TagDirectory&) {}, false, "", 0},
-               {[](TagDirectory&) {}, true, "", 1200}};  // another picture follows
+               {[](TagDirectory&) {}, true, "", 1200}};  // the further bytes could be another picture
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     const ImageFile file = opened(tiff_with(c.add, {}, c.behind));

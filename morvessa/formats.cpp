@@ -205,7 +205,7 @@ bool Morvessa_Shape(const std::string& path, ImageShape& shape) {
 }
 
 PackedDib Morvessa_Thumbnail(const std::string& path, int side) {
-  // Thumbnails are made without a request of the user, and several at once: no single file may take much of the
+  // Thumbnails are made several at once, and without a request of the user. So no single file may take much of the
   // machine.
   ImageFile file;
   std::string error;

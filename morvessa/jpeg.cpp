@@ -183,7 +183,8 @@ Point32 resolution_of(const Density& density) {
   const double unit = density.unit == 1 ? 1 / 0.0254 : density.unit == 2 ? 100 : 0;
   return {static_cast<int32_t>(density.x * unit + 0.5), static_cast<int32_t>(density.y * unit + 0.5)};
 }
-// Returns the density per centimetre, or per inch if that is a whole number: 72 must not become 71.
+// Returns the density per inch if only that is a whole number, or else per centimetre. With 72 pixels per inch, whole
+// pixels per centimetre would be read as 71 per inch.
 Density density_of(Point32 metre) {
   if (metre.x < 100 || metre.y < 100 || std::max(metre.x, metre.y) > 6553500) return {};
   const double inch = metre.x * 0.0254;

@@ -1,6 +1,6 @@
 // Reads and writes every image file of the suite: BMP, JPEG, PNG, TIFF, DNG, FITS, SER and the layered container
-// ".zqf". All functions may be called from any thread, keep no state and show no message; only regular files are
-// opened. Files are decoded by their content, whatever their name, and written by the name's extension. An `error` is a
+// ".zqf". All functions may be called from any thread and show no message; only regular files are opened. The format of
+// a file is told by its content when it is read, and by the extension of its name when it is written. An `error` is a
 // short text in the user's language; it is set whenever a function fails.
 #pragma once
 #include <chrono>

@@ -11,7 +11,7 @@ bool grey_table(const DibView& image);  // returns whether the image has a colou
 // Returns how many entries of the colour table to write: those that the image declares, and more if its pixels name
 // later ones, since other programs refuse an index beyond the table.
 int colours_to_write(const DibView& image);
-// Writes a row of a picture of any depth with 3 bytes for each pixel.
+// Writes a row of a picture with 3 bytes for each pixel, whatever the depth of the picture.
 void bgr_row(const DibView& image, int y, uint8_t* to);
 void swap_row(const uint8_t* from, uint8_t* to, int width);  // exchanges blue and red
 // Returns how bright a transparent pixel looks over white.
@@ -21,8 +21,8 @@ constexpr uint8_t over_white(unsigned value, unsigned alpha) {
 // Returns the image with zeros in the padding of its rows. So equal pictures make equal files, and no old content of
 // the memory gets into a file.
 PackedDib with_clean_padding(const PackedDib& image);
-// Turns a picture or raw frame upright that was stored with this orientation, 1 to 8 as in TIFF and EXIF. Returns false
-// if there is no memory.
+// Turns a picture or a raw frame upright. `orientation` tells how it was stored, 1 to 8 as in TIFF and EXIF. Returns
+// false if there is no memory.
 bool set_upright(PackedDib& image, int orientation);
 constexpr bool on_its_side(int orientation) {
   return orientation >= 5;  // width and height are exchanged

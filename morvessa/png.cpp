@@ -157,7 +157,7 @@ void narrow_lines(const Header& header, uint8_t* lines, size_t line_size) {
             significant = header.significant == 16 ? 0 : header.significant;  // a declared 16 tells nothing
   const bool alpha = header.alpha;
   const size_t count = line_size / 2, channels = header.channels(), colours = channels - alpha;
-  unsigned any = 0;  // has as many bits as the largest sample
+  unsigned any = 0;  // all samples combined by OR, which tells the bits in use
   for (const uint8_t *p = lines, *end = p + line_size * static_cast<size_t>(height); p < end; p += 2 * channels) {
     for (size_t c = 0; c < colours; ++c) any |= static_cast<unsigned>(p[2 * c] << 8 | p[2 * c + 1]);
   }

@@ -93,7 +93,8 @@ TEST(RawFiles, AnotherReaderFindsTheDngsSamplesWhiteLevelAndExposure) {
   }
 }
 
-// A fake demosaic function. It records its arguments, and puts the upper 8 bits of each sample into blue.
+// A fake demosaic function. It records the fourcc and the width that it gets, and puts the upper 8 bits of each sample
+// into blue.
 struct Asked {
   uint32_t fourcc = 0;
   int width = 0;
@@ -500,7 +501,8 @@ TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   ImageFile file, back;
   file.image = test_image(5, 5, 8);
   file.info = full_info();
-  file.info.date_original = "2024-10-27T02:30:08.123+03:00";  // the machine's own time zone doesn't matter
+  // This date has its own offset from UTC, so the machine's time zone doesn't matter.
+  file.info.date_original = "2024-10-27T02:30:08.123+03:00";
   std::string error;
   const Bytes fits = encode_fits(file, {}, error);
   EXPECT_EQ(quoted(fits_value(fits, "DATE-OBS")), "2024-10-26T23:30:08.123");
@@ -510,7 +512,7 @@ TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
   unsetenv("TZ");
   tzset();
-  CaptureInfo kept = file.info;  // the values that the format can store
+  CaptureInfo kept = file.info;  // what comes back from the file
   kept.date_original = "2024-10-27T01:30:08.123+02:00";
   kept.date_digitised += "+02:00";
   kept.comment = "Slide 7\ncafe\n? 2024";

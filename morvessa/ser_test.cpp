@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kMono = make_fourcc('Y', 'Y', 'Y', 'Y'), kGbrg = make_fourcc('G', 'B', 'R', 'G');
 const auto kStart = std::chrono::system_clock::from_time_t(1709618828);  // 2024-03-05 06:07:08 UTC
 
-// Returns a smooth picture with the value i at its top left.
+// Returns a smooth picture that has the level i at its top left.
 PackedDib frame_of(int i, int width = 64, int height = 48, int bits = 12) {
   PackedDib frame = PackedDib::create_raw(width, height, bits, kMono);
   const DibEdit edit = frame.edit();

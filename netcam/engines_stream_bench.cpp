@@ -1,6 +1,6 @@
 // Measures live pictures of a network camera under ordinary trouble: a network that loses packets, a caller that is too
-// slow, a stream that begins between two key frames. One of the cameras sends a key frame every ten seconds. The other
-// camera plays the same video four times as fast.
+// slow, a stream that begins between two key frames. There are two simulated cameras. One sends a key frame every ten
+// seconds, and the other plays the same video four times as fast.
 #include <algorithm>
 #include <cstdio>
 #include <future>

@@ -91,7 +91,8 @@ struct Caller {
 TEST(Quorlan, ACameraFromDiscoveryToTheLastFrame) {
   netsim::Camera camera(1);
   for (const uint32_t switches :
-       // Each bit is a QUORLAN_SWITCH_...: video by UDP and by TCP, then twice through the library's own RTSP stack.
+       // These numbers combine the QUORLAN_SWITCH_ bits. First FFmpeg receives the video, then the library's own RTSP
+       // stack, each without and with the switch for TCP alone.
        {2u, 3u, 6u, 7u}) {
     const Library library(switches);
     ASSERT_TRUE(eventually([] { return Library::lists(1); }));
@@ -230,7 +231,7 @@ TEST(Quorlan, OpensUrlsButNoCameraThatNamesSomethingElse) {
   Caller caller;
   ASSERT_EQ(caller.start(stream), S_OK);
   EXPECT_TRUE(eventually([&] { return caller.count() >= 10; }));
-  library.reset();  // unloads the library's network part, which the stream doesn't need
+  library.reset();  // stops the library's network part, which the stream doesn't need
   const size_t before = caller.count();
   EXPECT_TRUE(eventually([&] { return caller.count() > before; }));
   EXPECT_EQ(api.Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 200), S_OK);

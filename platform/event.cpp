@@ -24,7 +24,7 @@ Event::~Event() {
 
 void Event::set() {
   const uint64_t one = 1;
-  // this fails only if the counter is full, and then the event is set already
+  // write() fails only if the counter is full, and then the event is set already.
   [[maybe_unused]] const auto n = write(fd_, &one, sizeof one);
 }
 

@@ -145,7 +145,8 @@ bool write_file(const std::string& path, std::span<const uint8_t> data, std::str
     tell(error, S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
     return false;
   }
-  // renaming needs no right to write into the target, so it would replace a protected file
+  // The target is replaced by renaming, which needs no right to write into it. This check protects files that may not
+  // be changed.
   if (replaces && access(target.c_str(), W_OK) != 0) {
     tell(error, errno);
     return false;

@@ -22,7 +22,7 @@ void set_data_names(std::string company, std::string application) {
 }
 
 std::string executable_path() {
-  // The path is read only once: when an update replaces the running program, the link ends in " (deleted)".
+  // The path is read only once, since the link ends in " (deleted)" after an update has replaced the running program.
   static const std::string path = [] {
     std::error_code error;
     return std::filesystem::read_symlink("/proc/self/exe", error).string();

@@ -13,7 +13,7 @@ class CColorButton : public QPushButton {
   explicit CColorButton(ColorRef automatic = 0, int columns = 10, QWidget* parent = nullptr);
 
   ColorRef color() const { return color_; }  // returns kAutomaticColor if the automatic entry is chosen
-  // Returns automatic_ in place of kAutomaticColor.
+  // Returns the chosen colour; if the automatic entry is chosen, this is automatic_.
   ColorRef chosen() const { return color_ == kAutomaticColor ? automatic_ : color_; }
   void set_color(ColorRef color);  // chooses the automatic entry if `color` equals automatic_
   // If this function is set, "Other..." calls it instead of opening the colour dialog. Set it for a button that may be

@@ -18,7 +18,7 @@ namespace {
 
 QString text_of(const QWidget* control) {
   if (auto* edit = qobject_cast<const QLineEdit*>(control)) return edit->text();
-  // Takes the value of a spin box, which has no text before it is first shown.
+  // A spin box has no text before it is first shown, so its value is read.
   if (auto* spin = qobject_cast<const QSpinBox*>(control)) return QString::number(spin->value());
   if (auto* box = qobject_cast<const QAbstractSpinBox*>(control)) return box->text();
   if (auto* box = qobject_cast<const QComboBox*>(control)) return box->currentText();

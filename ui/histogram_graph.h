@@ -13,7 +13,7 @@ class IHistogramGraph {
  public:
   virtual ~IHistogramGraph() = default;
   virtual int GetLevelRange(uint16_t low[4], uint16_t high[4]) = 0;  // returns 0 if there are no levels now
-  // Called after a drag; returns 0 if that has failed.
+  // Sets the levels after a drag; returns 0 if that isn't possible.
   virtual int SetLevelRange(const uint16_t low[4], const uint16_t high[4]) = 0;
 };
 
@@ -26,7 +26,7 @@ class CHistogramGraph : public QWidget {
   int channel = 4;  // as in IHistogramGraph; 4 stands for all three colours
   // Whether the picture is grey. Then only channel 3 has markers to drag, otherwise all channels but 3.
   bool mono = false;
-  bool enabled = false;   // whether there is data: only then curves and markers are drawn and can be dragged
+  bool enabled = false;   // whether there is data; without data, the graph shows neither curves nor markers
   bool show_all = false;  // shows the three colour curves also while one channel is chosen
   bool linear = true;     // whether the curves are linear; if not, they are logarithmic
 

@@ -10,7 +10,7 @@
 
 // These names appear in the root of the settings, the data folder and the folder under Documents.
 extern QString g_company_name, g_app_name;
-extern bool g_astro_mode;  // astronomy mode, or else microscope mode; fixed once the configuration is read
+extern bool g_astro_mode;  // true in astronomy mode, false in microscope mode; fixed once the configuration is read
 // The type of device whose settings the camera pane shows until the first camera is opened; may be empty.
 extern QString g_camerasidebar_value;
 extern bool g_opencl_enabled;

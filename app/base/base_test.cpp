@@ -89,8 +89,8 @@ TEST(Magnifications, FileHasItsDigestAndRefusesNonsense) {
   EXPECT_FALSE(magn_read(changed, table, index));
   EXPECT_FALSE(magn_read(std::span(file).first(file.size() - 1), table, index));
   EXPECT_EQ(table.size(), 1u);
-  // Entries with a value that no ruler could use, or without a name, are dropped, and the index still belongs to the
-  // same entry.
+  // Entries without a name, or with an infinite or undefined value, are dropped. The index still belongs to the same
+  // entry.
   EXPECT_TRUE(
       magn_read(magn_write({{"nan", NAN, ""}, {"4X", 1, ""}, {"inf", INFINITY, ""}, {"", 5, ""}, {"20X", 2, ""}}, 4),
                 table, index));

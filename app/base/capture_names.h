@@ -35,7 +35,7 @@ QString numbered_name(int number);  // returns a number such as "0007", which na
 int next_image_number();
 
 struct NamingChoices {
-  QString folder;  // the base folder
+  QString folder;  // the base folder, without sub-folders
   SubFolder subdir = SubFolder::None;
   NameFormat name_format = NameFormat::Number;
   QString prefix, extension;

@@ -1,5 +1,4 @@
-// Image files as the running mode treats them: their types, names and options, and the only way to write them. For the
-// main thread only.
+// The types, names and options of image files in the running mode. For the main thread only.
 #pragma once
 #include <QList>
 #include <QSize>

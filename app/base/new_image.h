@@ -28,7 +28,7 @@ struct FileStamp {
 };
 
 struct NewWindow {
-  Zoom zoom;          // with 0, 0 the image is fitted into the main window
+  Zoom zoom;          // with 0, 0 the whole image is shown, at 100 % or less
   QString undo_name;  // name of the first undo entry; if empty, the text "ids_open"
   QString path;       // the image's file; a window without a file gets a number
   // Size and date of the file before it was read; if missing, the file's present values are used.

@@ -55,7 +55,7 @@ int unit_count(const UnitTable& = units().table());
 void load_unit_file(std::span<const UnitRecord> configured);
 void save_unit_file();
 
-const QString& unit_symbol(const UnitRecord&);  // returns the symbol, or else abbr, or else the name
+const QString& unit_symbol(const UnitRecord&);  // returns symbol, abbr or name: the first of them that isn't empty
 // Appends the symbol of the current unit, or that of pixels if `calibrated` is false.
 void append_unit_symbol(QString& text, bool calibrated);
 void append_area_unit_symbol(QString& text, bool calibrated);

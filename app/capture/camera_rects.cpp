@@ -89,9 +89,9 @@ void CameraRects::RefreshCameraRects() {
   host_.repaint();
 }
 
-// Moves measuring rectangles that aren't wholly inside `picture` to its middle. If `picture` is a region of interest,
-// these rectangles move on to the middle of the whole picture when the region ends, unless the user has moved them
-// since.
+// Moves each measuring rectangle that isn't wholly inside `picture` to the middle of `picture`. A rectangle that was
+// moved into a region of interest goes to the middle of the whole picture when the region ends, unless the user has
+// moved it since.
 void CameraRects::keep_inside(HZentrix camera, const QRect& picture) {
   const QRect whole = whole_picture(camera);
   if (picture.isEmpty() || whole.isEmpty()) return;
@@ -205,8 +205,8 @@ void CameraRects::paint(QPainter& painter, const ViewMap& map) {
   }
 }
 
-// Returns the rectangle or handle at a point of the view. Handles are found before the insides of rectangles, and
-// rectangles that are painted later before earlier ones.
+// Returns the rectangle or handle at a point of the view. If there are several, a handle comes before the inside of a
+// rectangle, and a rectangle that is painted later before an earlier one.
 std::optional<CameraRects::Hit> CameraRects::hit(QPointF view) const {
   const ViewMap map = host_.map();
   const QRectF whole(QPointF(), QSizeF(host_.picture_size()));

@@ -16,8 +16,8 @@ class CameraRects final : public ViewPart {
   // region, binning or rotation has changed.
   void RefreshCameraRects();
   // Call this function before the camera closes. A closed camera keeps its measuring rectangles, but not its region of
-  // interest. So this function moves the rectangles that keep_inside() has put into the region to the middle of the
-  // whole picture.
+  // interest. So the rectangles that keep_inside() has moved into the region now get a place in the middle of the whole
+  // picture.
   void let_go(HZentrix);
   void show(CameraRect, bool on);
   // Returns a rectangle in pixels of the live picture, or nothing if the rectangle isn't shown or the source doesn't
@@ -46,8 +46,8 @@ class CameraRects final : public ViewPart {
   QRectF to_picture(const QRectF& unbinned) const;
 
   ViewHost& host_;
-  // The rectangles, mirrored and turned like the live picture, but in unbinned pixels. Their coordinates start at the
-  // corner of the region of interest.
+  // The rectangles, mirrored and turned like the live picture, but in unbinned pixels. (0, 0) is the top-left corner of
+  // the picture, even if the picture shows only the region of interest.
   std::array<QRectF, kCameraRects> rects_;
   // The places to which keep_inside() has moved the rectangles, as fractions of the whole picture.
   std::array<QRectF, kCameraRects> put_;

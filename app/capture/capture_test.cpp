@@ -168,7 +168,8 @@ TEST_F(AutoDialog, OkKeepsTheChoices) {
   }
   EXPECT_EQ(kPrefix.read(), "cells");
   EXPECT_EQ(capture_subfolder(), SubFolder::Date);
-  EXPECT_EQ(Setting<int>("Auto", "Subdir").read(), 1);  // the setting contains the index of the sub-folder in the list
+  // The setting contains the index of SubFolder::Date in subfolder_schemes().
+  EXPECT_EQ(Setting<int>("Auto", "Subdir").read(), 1);
   const CAutoDlg again(nullptr, false);
   EXPECT_EQ(again.choices().interval, 20);
   EXPECT_FALSE(again.choices().limited);

@@ -11,8 +11,7 @@
 
 namespace {
 
-// Returns whether there is a desktop that can be asked. If no address of its message bus is known, a connection would
-// try to start a new bus.
+// Returns whether a desktop's message bus is running. If there is none, a connection would try to start one.
 bool has_desktop() {
   return qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS") ||
          QFileInfo::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/bus");

@@ -29,8 +29,8 @@ struct LiveGeometry {
   // Returns the size of the picture in the window, which is turned and binned, and has even sides.
   QSize live_image() const;
 
-  // Converts a rectangle from the picture (mirrored and turned, but not binned) to the camera's frame, or back. In the
-  // picture and in the frame, the coordinates start at the corner of the region of interest.
+  // Converts a rectangle from the picture (mirrored and turned, but not binned) to the camera's frame, or back. Picture
+  // and frame show only the region of interest, if there is one, and (0, 0) is the top-left corner of each.
   QRectF MapSensorRect(const QRectF&, bool to_sensor) const;
   // `dragged` is a rectangle that the user has dragged over the picture. Returns the region of the whole video that
   // lies under it, enlarged to even numbers, or nothing if the region is smaller than 32 x 32 pixels.

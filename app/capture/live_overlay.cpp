@@ -84,7 +84,7 @@ void LiveOverlay::UpdateLiveScale(double still) {
   view_moved();
 }
 
-// Gives graduated markers the same distance between their marks as the rulers.
+// Sets the distance between the marks of graduated markers: it is the same as on the rulers.
 void LiveOverlay::view_moved() {
   const Zoom zoom = view_.zoom();
   double tick = ruler_pixel_step(zoom.num, zoom.den);

@@ -45,7 +45,7 @@ TEST_F(LiveWindow, MeasurementsStayOnTheirPlaces) {
   const Layers& copied = *images()[0]->part<Layers>();
   EXPECT_TRUE(copied.loaded);
   EXPECT_EQ(copied.point, QPointF(100, 120));
-  pane.still = true;  // the camera's stills are twice as large as the live picture
+  pane.still = true;  // from now on snaps are stills, which are twice as large as the live picture
   live.snaps().CaptureImage();
   ASSERT_TRUE(eventually([&] { return images().size() == 2; }));
   EXPECT_EQ(images()[1]->part<Layers>()->point, QPointF(200, 240));
@@ -155,7 +155,8 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
   EXPECT_EQ(rects.GetCameraRect(CameraRect::WhiteBalance), QRectF(280, 100, 100, 100));
   live.SetRotation(0);
 
-  // The user drags the region's corner and then applies the region: measuring rectangles outside it are moved into it.
+  // The user drags the region's top-left corner and then applies the region: measuring rectangles outside it are moved
+  // into it.
   drag(rects, {0, 0}, {250, 100});
   live.ApplyRoi(true);
   EXPECT_EQ(camera.roi, QRect(250, 100, 390, 380));

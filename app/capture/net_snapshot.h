@@ -21,6 +21,6 @@ void net_capture_callback(int result, const void* data, size_t length, const Bit
 // Returns the picture of a still. Returns a null image if the camera sent none, or if the header, which can't be
 // trusted, doesn't match the data.
 PackedDib net_snapshot_image(const NetSnapshot&);
-// A still of a network camera shows what the sensor sees. This function mirrors the still, makes it grey and inverts it
-// like the live picture, and gives it 24 bits a pixel. Returns false if memory is short.
+// Makes a still of a network camera look like the live picture: the camera sends what the sensor sees, neither mirrored
+// nor grey nor inverted. The still gets 24 bits a pixel. Returns false if memory is short.
 bool show_as_live(PackedDib&, DovrinHandle);

@@ -29,8 +29,8 @@ void Recordings::changed() {
   SetCameraFlag(dovrin_fbroadcasting(source_.handle()), kFlagBroadcasting);
 }
 
-// Called after a recording may have begun or ended. The camera may have been closed before, while a dialog was open. A
-// new recording ends a pause, since it would get no frames otherwise.
+// Called after a recording or a broadcast may have begun or ended. If one has begun, this function ends a pause, in
+// which it would get no frames. Does nothing if the camera was closed while a dialog was open.
 void Recordings::began_or_ended() {
   const DovrinHandle handle = source_.handle();
   if (!handle) return;

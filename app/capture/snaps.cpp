@@ -35,8 +35,8 @@ bool Snaps::takes_still() const {
   const DovrinHandle handle = source_.handle();
   if (dovrin_get_state(handle) != kStateRunning || dovrin_fstacked(handle)) return false;
   if (!source_.camera().quorlan) return source_.camera().zentrix && camera_pane().NeedsStillCapture();
-  // A still from a network camera doesn't have the dark field subtracted, but the live picture does. So if both have
-  // the same size, the snap takes the live picture.
+  // The dark field is subtracted from the live picture, but not from a still of a network camera. So if both have the
+  // same size, the snap takes the live picture.
   const bool corrected = dovrin_is_dfc(handle) && dovrin_stillimage_size(handle) == dovrin_video_size(handle);
   return camera_context().network.flags & QUORLAN_FLAG_STILL && !corrected;
 }
@@ -80,7 +80,7 @@ void Snaps::no_still() {
 
 void Snaps::take(bool still, DovrinFormat format) {
   TakenPicture frame = source_.grab(format, still);
-  SetCameraFlag(false, kFlagSnapPending);  // the flag is cleared before a dialog can open
+  SetCameraFlag(false, kFlagSnapPending);  // the camera is free again, also while a dialog is open below
   if (!frame.image) {
     ui::ask(&source_.view(), source_.why_none(format, still), ui::Ask::Error);
   } else if (format == kFormatRaw) {

@@ -50,7 +50,7 @@ class BroadcastDlg : public ui::Dialog {
   static inline QString last_ = "udp://@239.255.42.1:5004";
 };
 
-// The smallest width of a dialog that shows its whole title. The number boxes in the dialog need less room.
+// The smallest width at which these dialogs show their whole title. The number boxes in them need less room.
 constexpr int kTitleRoom = 280;
 
 class WaterMoveDlg : public ui::Dialog {

@@ -18,6 +18,6 @@ class DisplayCopy {
 
  private:
   QImage pixels_;
-  QRect covers_;  // the part that the copy covers, in zoomed pixels
+  QRect covers_;  // the part of the shrunk picture that is in the copy
   Zoom zoom_;
 };

@@ -142,7 +142,7 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   EXPECT_FALSE(save_view(view));  // there is no file yet, so the user is asked for a name, and cancels
   ASSERT_EQ(answers.file_questions.size(), 1u);
   EXPECT_TRUE(answers.file_questions[0].start.endsWith(".jpg"));
-  // A file with the proposed name exists already, so the next proposal has a number.
+  // Now a file with the proposed name exists, so the next proposal has a number.
   const QString proposed = answers.file_questions[0].start;
   ASSERT_TRUE(QFile(path(proposed)).open(QFile::WriteOnly));
   ui::set_last_folder(path(""));
@@ -171,7 +171,8 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
 TEST_F(FileTest, a_batch_puts_measurements_beside_a_file_that_cannot_keep_them) {
   CScopeView& view = *shell.open_image({.image = plain(8, 6, 50)});
   ASSERT_TRUE(SaveWithOptions(view, path("a.bmp")));
-  ASSERT_TRUE(QFile::copy(path("a.bmp"), path("a.jpg")));  // another file has the name a.jpg already
+  // The name a.jpg is taken now, so the batch must choose another.
+  ASSERT_TRUE(QFile::copy(path("a.bmp"), path("a.jpg")));
   layers(view).bytes = 9;
   EXPECT_TRUE(save_in_batch(view));
   EXPECT_EQ(view.path(), path("a(2).jpg"));
@@ -208,7 +209,7 @@ TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
   ASSERT_TRUE(open_image_file(path("a.png")));
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_layer_errordata")));
   shell.active_view()->ReplaceImage(plain(8, 6, 60), "x");
-  EXPECT_FALSE(save_view(*shell.active_view()));  // the user is asked for another name
+  EXPECT_FALSE(save_view(*shell.active_view()));  // the user is asked for another name, and cancels
   EXPECT_THAT(read(path("a.png")).layers, ElementsAre(1, 2));
 }
 
@@ -279,7 +280,8 @@ TEST_F(FileTest, a_picture_whose_file_went_to_another_window_is_not_lost) {
   ASSERT_TRUE(SaveWithOptions(first, path("a.png")));
   ASSERT_TRUE(SaveWithOptions(*shell.open_image({.image = plain(8, 6, 70)}), path("a.png")));
   EXPECT_TRUE(first.image_modified());  // the file holds another picture now, so this window asks before it closes
-  first.set_saved(true, true);          // the window counts as saved, as if another program had written the file
+  // Now nothing in the window counts as modified, but the file still holds another picture.
+  first.set_saved(true, true);
   EXPECT_FALSE(save_view(first));
   answers.boxes = {Answer::Yes};
   EXPECT_TRUE(save_view(first));

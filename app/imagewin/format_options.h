@@ -18,7 +18,8 @@ class FormatOptions : public ui::Form {
   SaveOptions options() const;
 
  protected:
-  void showEvent(QShowEvent*) override;  // connects to the file dialog around it, to follow the chosen type
+  // Connects to the file dialog that shows these controls, to follow the type chosen there.
+  void showEvent(QShowEvent*) override;
 
  private:
   QList<FormatId> types_;

@@ -37,9 +37,9 @@ class GridPart : public ViewPart {
   // Describes the still image that a captured frame was taken from. The still shows the scene at another size than the
   // live picture, and perhaps more of it.
   struct Enlarged {
-    Zoom zoom;       // zoom from the picture to the still
+    Zoom zoom;       // zoom from the live picture to the still
     QSize size;      // size of the still
-    QPoint picture;  // place of the picture's corner in the still
+    QPoint picture;  // position of the live picture's top-left corner in the still
   };
   // Draws the grid, if it is shown, into a captured frame. `place` is the position of the frame's top-left corner in
   // the picture or, with `enlarged`, in the still.
@@ -48,9 +48,10 @@ class GridPart : public ViewPart {
   // These functions are for the user's own lines. The rulers call them. The lines are shown, and can be changed, only
   // while manual_grid() is true.
   const std::vector<GridLine>& lines() const { return lines_; }
-  // Returns the line whose mark on this ruler is at this position.
+  // Returns the index of the line whose mark is at `view_position` on this ruler, or nothing if there is none.
   std::optional<size_t> line_at(Qt::Orientation ruler, int view_position) const;
-  // Begins to drag a line out of this ruler; drag_line gives the line its place.
+  // Adds a line that is being dragged out of this ruler, and returns its index. drag_line() then gives the line its
+  // place.
   size_t add_line(Qt::Orientation ruler);
   void drag_line(size_t line, QPointF view);
   void drop_line(size_t line);  // ends the drag, and removes a line that is outside the picture

@@ -103,7 +103,7 @@ TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
   grid.drag_line(grid.add_line(Qt::Horizontal), view.map().to_view(QPointF(0, 50.5)));
   drag({-10, 20}, {120, 20});  // drags a vertical line out of the left ruler
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Horizontal, 50}, GridLine{Qt::Vertical, 120}));
-  drag({-10, 51}, {-10, 80});  // drags the line by its mark
+  drag({-10, 51}, {-10, 80});  // drags the horizontal line by its mark on the left ruler
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Horizontal, 80}, GridLine{Qt::Vertical, 120}));
   // The next live window has the same lines.
   EXPECT_EQ(shell.new_frame(Live)->view().part<GridPart>()->lines(), grid.lines());

@@ -98,7 +98,8 @@ TEST(Originals, stay_until_somebody_replaces_them_by_name) {
       ASSERT_TRUE(open_image_file(path));
       CScopeView& view = *shell.active_view();
       view.ReplaceImage(plain(8, 6, 60), "x");
-      answers.boxes = {ui::Answer::Yes};  // answers the question before the window closes
+      // The answer to the question about unsaved changes, which only ask_close() asks.
+      answers.boxes = {ui::Answer::Yes};
       answers.files = {{{copy}}};
       EXPECT_TRUE(save(view));
       if (!answers.file_questions.empty()) {

@@ -70,7 +70,8 @@ bool print_pages(CScopeView& view, QPagedPaintDevice& device, const PrintOptions
   if (!painter.begin(&device)) return false;
   painter.scale(device.logicalDpiX() / kUnits, device.logicalDpiY() / kUnits);
   const QPageLayout layout = device.pageLayout();
-  // The painter's origin is the corner of the printable area, but the margin is measured from the paper's edge.
+  // The painter's origin is the top-left corner of the printable area, but the margin is measured from the paper's
+  // edges.
   const double inch = kUnits, margin = options.margin / 25.4 * inch;
   const QRectF paper = layout.fullRect(QPageLayout::Inch), printable = layout.paintRect(QPageLayout::Inch);
   QRectF page(paper.left() * inch, paper.top() * inch, paper.width() * inch, paper.height() * inch);

@@ -155,8 +155,8 @@ bool save_view(CScopeView& view) {
   return may_replace(view) && save_taken(view, take_picture(view), view.path());
 }
 
-// Returns the extension for saving. This is the present one if its type can be written and can keep the layers;
-// otherwise GetSaveExtension() chooses.
+// Returns the extension for saving. The file's own type stays if it can be written and can keep the layers; otherwise
+// GetSaveExtension() chooses a type.
 static QString save_extension(const CScopeView& view, const ImageToName& image) {
   const QString own = misnamed(view.path()) ? format_extension(Morvessa_Kind(view.path().toStdString()))
                                             : QFileInfo(view.path()).suffix();

@@ -58,7 +58,7 @@ CScopeFrame::CScopeFrame(Where kind, QWidget* parent)
 }
 
 CScopeFrame::~CScopeFrame() {
-  delete view_;  // deleted before QWidget would do it, since the view's parts may still ask the frame
+  delete view_;  // the view's parts may still use the frame, so they are deleted while the frame is complete
 }
 
 void CScopeFrame::fit_window() {

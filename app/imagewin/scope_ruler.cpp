@@ -43,7 +43,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   painter.fillRect(event->rect(), ui::theme_back_color());
   painter.setPen(ui::theme_text_color());
   const int length = upper() ? width() : height(), last = kThickness - 1;
-  // Draws the edge along the picture.
+  // Draws the line between the ruler and the picture.
   if (upper()) {
     painter.drawLine(last, last, length, last);
   } else {
@@ -57,7 +57,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
   const QRect picture = view_.GetImageRect().translated(place);
   const int edge = upper() ? picture.left() : picture.top();
   const int end = std::min(length, upper() ? picture.right() + 2 : picture.bottom() + 2);
-  const int begin = std::max(edge, upper() ? kThickness : 0);  // the corner belongs to neither ruler
+  const int begin = std::max(edge, upper() ? kThickness : 0);  // the corner where the two rulers meet stays empty
   // Also draws the ticks just before the area to paint, since their numbers may reach into it.
   const int from = (upper() ? event->rect().left() : event->rect().top()) - 60;
   const TickScale scale = grid->ticks(view_.zoom());

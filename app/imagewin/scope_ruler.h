@@ -23,7 +23,7 @@ class CScopeRuler : public QWidget {
 
  private:
   bool upper() const { return orientation_ == Qt::Horizontal; }
-  QPoint view_origin() const;  // returns the corner of the view's client area in the ruler's coordinates
+  QPoint view_origin() const;  // returns the top-left corner of the view's client area in the ruler's coordinates
   void update_mark();
   Qt::Orientation orientation_;
   CScopeView& view_;

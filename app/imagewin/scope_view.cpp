@@ -36,7 +36,7 @@ CScopeView::CScopeView(CScopeFrame* frame, Where kind) : QAbstractScrollArea(fra
   viewport()->setAttribute(Qt::WA_OpaquePaintEvent);  // every pixel is painted, so Qt needn't paint a background first
   d->retitle.setSingleShot(true);
   d->retitle.callOnTimeout(this, &CScopeView::UpdateTitle);
-  connect(&units(), &Units::changed, this, [this] {  // rulers and labels show the units
+  connect(&units(), &Units::changed, this, [this] {  // rulers and labels show lengths in the chosen unit
     d->each([](ViewPart& part) { part.units_changed(); });
     viewport()->update();
     emit moved();
@@ -103,9 +103,8 @@ void CScopeView::ReplaceImage(PackedDib image, const QString& undo_name) {
   d->image = std::move(image);
   if (!undo_name.isEmpty()) {
     push_undo(undo_name);
-    // Without a name there is no new entry. The current entry gets the picture, so that an undo of the next command
-    // returns to it.
   } else if (UrEntry* const entry = d->history.picture()) {
+    // There is no new entry. The current entry gets the picture, so that an undo of the next command returns to it.
     entry->image = d->image;
   }
   if (d->kind == Image) UpdateTitle();

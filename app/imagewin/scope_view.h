@@ -69,7 +69,7 @@ class CScopeView : public QAbstractScrollArea, public ViewHost {
   bool file_changed() const;
   // Returns whether the file has more in it than the window: saving over it would destroy that.
   bool file_holds_more() const;
-  // Returns the variant of the window's file, or else the one from the settings.
+  // Returns the container variant in which the picture was last opened or saved, or else the one from the settings.
   ContainerVariant container_variant() const;
   void set_container_variant(ContainerVariant);
   void UpdateTitle();

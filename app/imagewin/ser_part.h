@@ -17,7 +17,7 @@ class SerPart : public ViewPart {
   // Shows the series in this view, which must be new; returns false if no frame can be read.
   bool open(const QString& path, SerReader);
   // `code` is that of ser_read_frame: 1 for the next frame, 0x80000000 for the previous one, -p for frame p, counted
-  // from 1. At either end this does nothing.
+  // from 1. Nothing happens if there is no such frame.
   void step(int32_t code);
   int index() const { return reader_.index(); }
   int frames() const { return open_ ? reader_.frames() : 0; }

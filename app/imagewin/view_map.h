@@ -42,9 +42,9 @@ struct ViewMap {
   }
 };
 
-// Returns the factor by which lines and letters on paper are enlarged, so that they look the same on pictures of any
-// size. This is the number of image pixels along one screen pixel if the whole picture is shown on a screen of 1000 x
-// 1500 pixels, which has about the shape of a page.
+// Returns how many image pixels one screen pixel covers if the whole picture is shown on a screen of 1000 x 1500
+// pixels, which has about the shape of a page. Lines and letters in prints, and grid lines in captured frames, are
+// enlarged by this factor, so that they look the same on pictures of any size.
 inline double image_pixels_seen_as_one(QSize picture) {
   return std::max({1.0, picture.width() / 1000.0, picture.height() / 1500.0});
 }

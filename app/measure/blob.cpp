@@ -75,7 +75,7 @@ bool CLayerSet::ReadBlob(std::span<const uint8_t> blob) {
   in = platform::ByteReader(blob.first(size));
   in.skip(kLengthAt + 4);
 
-  // Everything is read before the set changes.
+  // Everything is read before the set changes, so that damaged data leave the set as it was.
   const uint32_t count = in.u32();
   const int current = in.i32(), flags = in.i32();
   const double calibration = version >= 5 ? in.f64() : calibration_;

@@ -220,7 +220,7 @@ TEST_F(Blob, old_versions) {
     window.set.SetCalibration(700);
     EXPECT_EQ(row.record.size(), row.size) << row.version;
     ASSERT_EQ(window.part.load(old_blob(row.version, {row.record})), Loaded::Yes) << row.size;
-    // Older versions stored no calibration of their own.
+    // Versions before 5 stored no calibration, so the window keeps its own.
     EXPECT_EQ(window.set.calibration(), row.version >= 5 ? 500 : 700);
     EXPECT_EQ(window.set.current()->name, "Alt");
     const Shape& shape = *window.set.current()->shapes.at(0);

@@ -183,7 +183,7 @@ class Circle final : public Shape {
     return r ? std::optional(r->centre) : std::nullopt;
   }
 
-  // Returns the arc from the first point to the last, through the point between them.
+  // Returns the arc that joins the first and the last point through the point between them.
   std::optional<Arc> arc() const {
     const auto r = GetKind() == kKindArc ? ring(0) : std::nullopt;
     if (!r) return std::nullopt;

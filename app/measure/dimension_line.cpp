@@ -9,7 +9,7 @@
 namespace measure {
 namespace {
 
-constexpr double kOvershoot = 7;  // how far extension lines reach beyond the dimension line
+constexpr double kOvershoot = 7;  // how many image pixels the extension lines reach beyond the dimension line
 
 class DimensionLine final : public Shape {
  public:

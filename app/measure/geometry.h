@@ -1,4 +1,5 @@
-// Plane geometry of the shapes, in doubles: products of whole numbers would overflow in stitched images.
+// Plane geometry of the shapes. It is computed in doubles, since products of whole numbers would overflow in stitched
+// images.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -86,7 +87,7 @@ inline std::optional<PointD> line_intersection(Line l, Line m) {
   return std::isfinite(p.x) && std::isfinite(p.y) ? std::optional(p) : std::nullopt;
 }
 
-// Returns whether p, which lies on the infinite line, lies between the ends.
+// Returns whether p lies between the line's ends. p must be a point of the infinite line.
 inline bool reaches(Line l, PointD p) {
   constexpr double kSlack = 1e-9;
   const double square = dot(l.direction(), l.direction()), t = dot(p - l.a, l.direction());
@@ -116,7 +117,7 @@ struct Ring {
   PointD centre;
   double radius;
 };
-// Returns nothing if the points lie on one line.
+// Returns the circle through the three points, or nothing if they lie on one line.
 inline std::optional<Ring> circle_through_points(PointD p, PointD q, PointD r) {
   const PointD a = q - p, b = r - p;
   const double det = 2 * cross(a, b), aa = dot(a, a), bb = dot(b, b);

@@ -74,7 +74,7 @@ CLayer* find_layer(uint64_t serial) {
   return nullptr;
 }
 
-// ---- The set
+// ---- The set of layers
 
 CLayerSet::CLayerSet(ViewHost& view) : host(view) {
   all_sets().push_back(this);
@@ -153,7 +153,7 @@ void CLayerSet::Draw(QPainter& painter, const ViewMap& map) {
   painter.restore();
 }
 
-// ---- Layers
+// ---- Adding, choosing and removing layers
 
 CLayer* CLayerSet::current() const {
   return currentIndex_ < 0 ? nullptr : layers_[static_cast<size_t>(currentIndex_)].get();

@@ -83,7 +83,7 @@ class CLayerSet {
   // shape is selected already.
   void Select(Shape*, bool keep = false);
   void SelectAll();
-  void SelectInRect(QRectF image);  // adds the shapes inside the rectangle
+  void SelectInRect(QRectF image);  // adds the shapes inside the rectangle to the selection
 
   // These functions return the topmost shape of the current layer at this point, which is in image pixels.
   Shape* HitTest(PointD image);

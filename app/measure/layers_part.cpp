@@ -46,7 +46,7 @@ bool is_selecting() {
   return g_current_tool == Cmd::None || g_current_tool == Cmd::ObjectSelect;
 }
 
-// Returns the view with its scroll bars.
+// Returns the widget that holds the picture and its scroll bars.
 QWidget* window_of(ViewHost& host) {
   auto* const area = qobject_cast<QAbstractScrollArea*>(host.widget()->parentWidget());
   return area ? area : host.widget();
@@ -275,7 +275,7 @@ void LayersPart::hover(const ViewMouse& mouse) {
                                                                : Qt::ArrowCursor);
 }
 
-// ---- As a part of the view
+// ---- Functions that the view calls
 
 bool LayersPart::mouse(const ViewMouse& mouse) {
   ViewHost& host = set_.host;

@@ -42,7 +42,7 @@ int main(int argc, char** argv) {
   part.SelectTool(Cmd::ObjectSelect);
 
   const auto settle = [] { QApplication::processEvents(); };
-  // Mouse events go to the window, not to the viewport: only then does Qt know that the button is held.
+  // Mouse events are sent to the window. If they were sent to the viewport, Qt wouldn't know that the button is held.
   const auto place = [&](QPointF image) { return view.viewport()->mapTo(&view, view.map().to_view(image).toPoint()); };
   const auto move = [&](QPointF image) { QTest::mouseMove(view.windowHandle(), place(image)); };
   settle();

@@ -9,8 +9,8 @@ namespace measure {
 class CLayerSet;
 
 enum LayerNotifyCode : int {
-  LN_SET_RESET,   // a layer set was made
-  LN_SET_LOADED,  // stored layers have replaced those of a set
+  LN_SET_RESET,   // a new layer set exists
+  LN_SET_LOADED,  // stored layers were loaded into the set, in place of its former ones
   LN_CALIBRATION,
   LN_IMAGE_BOUNDS,
   LN_LAYER_ADDED,
@@ -45,7 +45,8 @@ void layer_notify(CLayerSet*, LayerNotifyCode);  // the only way to report a cha
 // Returns the set that the panes show: that of the active image window, or one that was just loaded. Returns null if
 // there is none.
 CLayerSet* active_layer_set();
-// Call this when another window becomes active, with null for the browser, the gallery, or no window.
+// Call this with the view that has become active, or with null if there is none. The panes then show the view's layers,
+// or nothing if it has none.
 void layer_set_active_view(const ViewHost*);
 
 }  // namespace measure

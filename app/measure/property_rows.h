@@ -36,8 +36,8 @@ enum PropertyItem {
   kItemTransparent = 21,
   kItemFontWeight = 22,  // the value is a LabelWeight
   kItemName = 23,
-  kItemArrow = 24,   // for arrows: the value is a LineEnd, counted from kEndOpen
-  kItemArrows = 25,  // for dimension lines: the value is a LineEnd, kEndSolid at most
+  kItemArrow = 24,   // for arrows: the value is the kind of head, where 0 stands for kEndOpen
+  kItemArrows = 25,  // for dimension lines: the value is a LineEnd up to kEndSolid
 };
 
 struct AppearanceRow {
@@ -53,7 +53,7 @@ struct AppearanceRow {
 
 enum class Axis { X, Y };
 
-// A point that the user can edit, or all vertices of a polygon, in image pixels.
+// A point that the user can edit, or all vertices of a polygon. Coordinates are in image pixels.
 struct CoordinateRow {
   QString label;               // may be empty
   std::vector<PointD> points;  // a single point, unless `list` is set
@@ -71,7 +71,7 @@ struct PropertyRows {
 
   AppearanceRow& add(PropertyItem);
   void add_label_kind(LabelKind, ShapeKind);
-  void add_number(PropertyItem, int value, int lo, int hi);  // adds flags and choices, too
+  void add_number(PropertyItem, int value, int lo, int hi);  // also adds rows for flags and choices
   void add_colour(PropertyItem, ColorRef value, ColorRef automatic);
 };
 

@@ -145,7 +145,7 @@ class Rect final : public Shape {
   void Constrain(size_t moved, bool ctrl) override {
     if (!is_upright() && !is_level()) return;
     // Only upright and level lines are constrained. Without Ctrl the dragged end can't leave the line. With Ctrl it
-    // can, and the other end moves sideways with it, so that the line stays upright or level.
+    // can, and the other end follows, so that the line stays upright or level.
     const PointD kept = points[ctrl ? moved : 1 - moved];
     PointD& follows = points[ctrl ? 1 - moved : moved];
     if (is_upright()) {
@@ -176,14 +176,14 @@ class Rect final : public Shape {
     if (!IsComplete()) return std::nullopt;
     const Measures m = GetMeasures();
     const PointD low = box_around(points)[0], mid = middle(a(), b());
-    QString size;  // empty if further labels show the size
+    QString size;  // stays empty if AddLabels() writes the size
     if (HasBox() && label != (GetKind() == kKindRectangle ? kLabelWidthHeight : kLabelAxes))
       size = label == kLabelPerimeter ? length_text(*m.lengths[0]) : area_text(*m.areas[0]);
     switch (GetKind()) {
       case kKindRectangle:
         return LabelText{.text = size, .anchor = low, .place = TextPlace::BelowLeft};
       case kKindEllipse:
-        if (label == kLabelAxes)  // the label stands above the ellipse, since the axes have labels, too
+        if (label == kLabelAxes)  // the axes have their own labels, so the name stands above the ellipse
           return LabelText{.anchor = {mid.x, low.y},
                            .place = TextPlace::Above,
                            .displaced_from = TextSpot{{low.x, mid.y}, TextPlace::AboveLeft}};
@@ -278,7 +278,7 @@ class Rect final : public Shape {
     return std::numbers::pi * (x + y) * (1 + k / (10 + std::sqrt(4 - k)));
   }
 
-  bool straight_ = false;                          // whether the line was drawn upright or level
+  bool straight_ = false;  // whether the line was upright or level before the picture was turned
   LineEnd arrow1_ = kEndNone, arrow2_ = kEndNone;  // the ends at the first and the second point
 };
 

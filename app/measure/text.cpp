@@ -94,7 +94,7 @@ class Text final : public Shape {
     QFont font = to_qfont(logfont_);
     const double height = std::abs(logfont_.height);
     int size = d.sizes().letters(height);
-    // Letters too small for paper grow as far as the box has room.
+    // Letters that would be too small to read on paper are enlarged, but only as far as the box has room.
     if (const int own = d.sizes().letters(height, 1); own < size) {
       font.setPixelSize(size);
       const QSizeF needed = QFontMetricsF(font).boundingRect(box, flags, words).size();

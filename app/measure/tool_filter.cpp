@@ -53,8 +53,8 @@ class ToolFilter final : public QObject {
   }
 
  private:
-  // Returns whether this key must run no command now: Delete drops the shape, and letters belong to a text whose dialog
-  // isn't open yet.
+  // Returns whether this key must not run its command now: Delete drops the shape that is being drawn, and letters
+  // belong to a text whose dialog isn't open yet.
   static bool is_no_command(const QKeyEvent& key) {
     if (key.key() == Qt::Key_Delete) return true;
     const Shape* const shape = find_shape(g_shape);

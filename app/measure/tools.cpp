@@ -82,8 +82,9 @@ std::span<const Tool> tools() {
 }
 
 const Tool* find_tool(int type, int sub_kind) {
-  // A record may have the type kKindPerpendicular, although its class is that of kKindParallel. It may also have the
-  // type of arcs, annuli or two circles, although its class is that of kKindCircle.
+  // The table has only one type for each class. But a stored record may have the kind of its shape as its type: a
+  // perpendicular, which has the class of kKindParallel, or an arc, an annulus or two circles, which have the class of
+  // kKindCircle.
   if (type == kKindPerpendicular) type = kKindParallel;
   if (type >= kKindArc && type <= kKindTwoCircles) type = kKindCircle;
   const auto find = [type](int sub) {

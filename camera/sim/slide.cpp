@@ -21,7 +21,7 @@ constexpr float kPi = std::numbers::pi_v<float>;
 // small that the stage micrometer never leaves the picture.
 constexpr float kField = 400, kDriftX = 85, kDriftY = 45;
 
-// Returns a smooth texture between -1 and 1, with grains of size 1.
+// Returns the value of a smooth random texture at (x, y), from -1 to 1. The grains of the texture have a size of 1.
 float grain(float x, float y) {
   const float left = std::floor(x), top = std::floor(y);
   const auto corner = [&](int right, int down) {
@@ -126,14 +126,15 @@ struct Stroke {
   }
 };
 
-// Writes text on the slide. Signs are 4 wide and 7 high, and (x, y) is the top-left corner of the first one. The letter
-// u is drawn as the sign for "micro".
+// Writes text on the slide, with digits that are 4 wide and 7 high. (x, y) is the top-left corner of the first sign.
+// The letter u is drawn as the sign for "micro".
 void engrave(std::string_view text, float x, float y, std::vector<Stroke>& to) {
   for (const char sign : text) {
     const auto line = [&](float x0, float y0, float x1, float y1) {
       to.push_back({x + x0, y + y0, x + x1, y + y1, 0.48f});
     };
-    // Angles are in half turns, clockwise.
+    // Draws an arc of an ellipse around (cx, cy). `from` and `until` are angles in half turns, clockwise from the
+    // right.
     const auto arc = [&](float cx, float cy, float rx, float ry, float from, float until) {
       constexpr float kPieces = 16;
       for (float i = 0; i < kPieces; i++) {
@@ -250,7 +251,7 @@ void Painting::paint_row(int row, std::span<const Cell> cells, std::span<const S
   }
 }
 
-// Returns the painting for a size. The last two paintings are kept, since a still has another size than the live
+// Returns the painting for a size. The last two paintings are kept, since a still may have another size than the live
 // picture.
 std::shared_ptr<const Painting> painting_of(int width, int height) {
   static platform::Mutex lock;
@@ -284,8 +285,8 @@ class Slide : public Scene {
   }
 
  private:
-  // Whether the painting has half the sensor's width and height. That is enough for the largest sensors, which have
-  // more pixels than the lens has detail.
+  // Whether the painting has half the sensor's width and height. That is enough for the largest sensors, whose pixels
+  // are smaller than the finest details that the lens can show.
   const bool halved_;
   const std::shared_ptr<const Painting> painting_;
   int left_ = 0, top_ = 0;

@@ -38,7 +38,8 @@ ROW_FUNCTION void mix(const float* blue, const float* green, const float* red, s
 // of grey, and the saturation stretches their distance from this axis.
 Matrix colour_matrix(const Controls& c) {
   const double angle = c.hue * std::numbers::pi / 180, gains[] = {c.balance.blue, 1, c.balance.red};
-  const double stretch = 1.6 * c.saturation;  // the colours of a sensor overlap, so every camera stretches them
+  // The factor 1.6 makes up for a sensor's colour filters, which overlap and so weaken the colours.
+  const double stretch = 1.6 * c.saturation;
   const double kept = stretch * std::cos(angle), turned = stretch * std::sin(angle) / std::numbers::sqrt3;
   const double by_distance[] = {kept, turned, -turned};
   Matrix m;

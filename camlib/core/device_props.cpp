@@ -12,8 +12,8 @@ constexpr uint32_t kEepromBytes = 0x10000;
 
 }  // namespace
 
-// ---- Temperature and cooling. Setters open the camera, so that it takes the value at once. Each start sends the value
-// again.
+// ---- Temperature and cooling. Setters open the camera, so that it takes the value at once. Each start of the stream
+// sends the value again.
 
 HRESULT BaseImpl::get_Temperature(int16_t* tenths) {
   if (!helper_->has(ZENTRIX_FLAG_GETTEMPERATURE)) return E_NOTIMPL;

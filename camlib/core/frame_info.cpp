@@ -9,7 +9,7 @@ struct Last {
   uint64_t stream;  // number of the stream that the image came from, or 0 if there is no image
   Taken taken;
 };
-// The facts of the image that this thread got last. callbacks.cpp explains initial-exec at t_inside.
+// Exposure, gain and scale of the image that this thread got last. callbacks.cpp explains initial-exec at t_inside.
 [[gnu::tls_model("initial-exec")]] thread_local Last t_last;
 }  // namespace
 

@@ -78,9 +78,9 @@ TEST(FrameInfos, OfAClosedCameraAreNotTheNextOnes) {
   other.join();
 }
 
-// A pixel of the live picture is the sum of 2 x 2 pixels, but the still has another size and isn't binned. Automatic
-// exposure may expose a still longer to make it as bright. Here the user has set the exposure time, so the still must
-// keep it.
+// A pixel of the live picture is the sum of 2 x 2 pixels, but the still has another size and isn't binned. With
+// automatic exposure the still would be exposed longer, to be as bright as the live picture. Here the user has set the
+// exposure time, so the still must keep it.
 TEST_F(FrameInfo, AStillIsExposedAsTheUserHasSet) {
   Zentrix_put_AutoExpoEnable(c.camera, 0);
   Zentrix_put_ExpoTime(c.camera, 10000);
@@ -110,8 +110,8 @@ TEST_F(FrameInfo, AfterAStillTheLivePictureIsExposedAsBefore) {
   EXPECT_LT(c.sim->exposure_us(), 2 * live);
 }
 
-// The exposure changes while images come. A callback must get the facts of its own image, though the grab thread
-// already has newer frames.
+// The exposure changes while images come. A callback must get the exposure of its own image, though the grab thread may
+// already have read newer frames.
 TEST_F(FrameInfo, IsThatOfTheImageInACallback) {
   struct Seen {
     HZentrix camera;

@@ -7,7 +7,7 @@
 
 class CFrameRate {
  public:
-  void reset();                  // is called when a stream starts
+  void reset();                  // forgets the frames of the last stream
   bool frame(uint64_t now_ms);   // counts a frame that has come, and returns false if the limit drops it
   void put_limit(uint32_t fps);  // 0 sets no limit
   uint32_t limit() const;

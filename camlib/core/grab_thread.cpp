@@ -20,8 +20,8 @@ int CameraStream::added_samples() const {
   return sums ? factor * factor : 1;
 }
 
-// Whether the library must do the work of a trigger, because the camera has none. It then delivers only as many frames
-// as were asked for.
+// Whether the library must do the work of a trigger, because the camera has no trigger. The library then delivers only
+// as many frames as were asked for.
 bool CameraStream::triggers_here() const {
   return !helper_.has(ZENTRIX_FLAG_TRIGGER) && helper_.IsTriggerMode();
 }

@@ -346,7 +346,7 @@ HRESULT BaseImpl::AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) {
   return done(isp_start_black_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 
-// ---- Histograms and stages
+// ---- Histograms, and the stages of the pipeline
 
 HRESULT BaseImpl::GetHistogram(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx) {
   return GetHistogramEx(callback, ctx, every_histogram_ ? ZENTRIX_HISTOGRAM_EVERY_FRAME : ZENTRIX_HISTOGRAM_NEXT_FRAME);

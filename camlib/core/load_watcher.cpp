@@ -46,7 +46,7 @@ void spin_millisecond(bool yield) {
 
 void watch(unsigned turn) {
   const sched_param none{};
-  // With any other policy the thread would take a processor from others.
+  // Without this policy the thread would take a processor from others, so it ends if it can't get the policy.
   if (sched_setscheduler(0, SCHED_IDLE, &none) != 0) return;
   const int file = open("/proc/stat", O_RDONLY | O_CLOEXEC);
   std::array<SystemTimes, 50> ring;

@@ -12,7 +12,8 @@ class LoadWatcher {
   LoadWatcher& operator=(const LoadWatcher&) = delete;
 };
 
-// Time that all processors together have spent since the machine started, by kind. kernel includes idle.
+// How long all processors together have been in the kernel, in programs and idle since the machine started. The time in
+// the kernel includes the idle time.
 struct SystemTimes {
   long long kernel = 0, user = 0, idle = 0;
 };

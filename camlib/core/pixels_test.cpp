@@ -139,7 +139,7 @@ TEST(PullImage, EveryFormatInTheBitsItAllows) {
       EXPECT_EQ(out, expected->second);
     }
   }
-  uint8_t grey[2];  // blue, green and red of a monochrome camera are equal, so nothing is rounded
+  uint8_t grey[2];  // a monochrome camera has three equal colours, and the first one is copied without rounding
   copy_picture(one_row(IspFormat::Rgb24, {255, 255, 255, 3, 3, 3}, 2), true, grey, 8, 2);
   EXPECT_THAT(grey, ElementsAre(255, 3));
 }
@@ -222,7 +222,8 @@ TEST(RawImages, OverrunNoBufferForBytes) {
     std::vector<uint8_t> room(static_cast<size_t>(width * height * 2));
     for (const auto& [bits, fits] : {std::pair{8, !high}, {12, true}, {16, true}}) {
       HRESULT result;
-      do {  // a refused image still waits, but raises no further event
+      // E_FAIL tells that no image waits; a refused image still waits for the next pull, but raises no further event.
+      do {
         result = Zentrix_PullImage(c.camera, room.data(), bits, nullptr, nullptr);
       } while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE));
       EXPECT_EQ(result, fits ? S_OK : E_INVALIDARG) << high << ": " << bits;

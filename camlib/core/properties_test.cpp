@@ -28,7 +28,7 @@ TEST(Options, AnswerTheSameStoppedAndStreamingButForThoseThatNeedAStandstill) {
     uint32_t option;
     int value;
     HRESULT stopped, streaming;
-    int read;  // value that is read afterwards, while stopped
+    int read;  // value that is read afterwards, while stopped; -1 if it can't be read
   } cases[] = {
       {kPlain, ZENTRIX_OPTION_NOFRAME_TIMEOUT, 5, S_OK, S_OK, 1},
       {kPlain, ZENTRIX_OPTION_THREAD_PRIORITY, 2, S_OK, S_FALSE, 2},

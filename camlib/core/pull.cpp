@@ -21,7 +21,7 @@ template <int step>
   for (int x = 0; x < width; x++, from += step) to[x] = grey_of(from[0], from[1], from[2]);
 }
 
-// Converts a row of pixels. shift is the number of bits by which the depth exceeds 8.
+// A function that converts a row of pixels. `shift` is the number of bits by which the depth exceeds 8.
 using Row = void (*)(const uint8_t* from, uint8_t* to, int width, int shift);
 
 ROW_FUNCTION void grey_of_24(const uint8_t* from, uint8_t* to, int width, int) {
@@ -101,8 +101,7 @@ void copy_picture(const CameraImage& from, bool mono, void* to, int bits, int pi
   const size_t source = from.row_bytes(), row = packed_row(from, bits);
   const size_t step = pitch ? static_cast<size_t>(pitch) : row;
   const Row convert = from.raw ? nullptr : converter(from.format, mono, bits);
-  // Several threads copy the image. Each thread copies the rows that it has just drawn, since these are still in the
-  // cache of its processor.
+  // Several threads share the work if the image is large.
   platform::for_rows(from.height, static_cast<int>(kSmallestBand / source) + 1, [&](int first, int last) {
     const uint8_t* in = from.block.get() + source * static_cast<size_t>(first);
     uint8_t* out = static_cast<uint8_t*>(to) + step * static_cast<size_t>(first);

@@ -32,7 +32,7 @@ struct Puller {
   HZentrix camera;
   platform::BigBlock image = platform::big_block(kBytes);
   platform::Event done{false};
-  std::atomic<int> frames{INT_MAX};  // number of frames in this run
+  std::atomic<int> frames{INT_MAX};  // number of frames that have come in this run, or INT_MAX between two runs
   double start = 0, end = 0;
   long allocations = 0;
 
@@ -89,7 +89,7 @@ int main() {
   double whole = INFINITY, alone = INFINITY, copy = INFINITY;
   for (int run = 0; run < kRuns; run++) {
     whole = std::min(whole, p.run());
-    // Times of the same picture made by the pipeline alone, and of a plain copy of it.
+    // The time that the pipeline alone takes to make the same picture, and the time of a plain copy of this picture.
     double rendered = 0, copied = 0;
     for (int frame = 0; frame < kWarmUp + kFrames; frame++) {
       if (frame == kWarmUp) rendered = copied = 0;

@@ -1,8 +1,9 @@
 // The camera's data block: its serial number and its defective pixels. Numbers in brackets are sizes in bytes.
 //
-// Length L (4 bytes) | '2' | size of the table unpacked (4) | the table, bzip2 | at L: serial number, 31 characters, 0
-// Table: '2' | number of readout rows (2) | for each row: number of its pixels (4), and groups that hold them
-// Group: column / 255 (1) | row / 255 (1) | k (2) | k row remainders | k column remainders
+// Block: offset of the serial number (4) | '2' | size of the unpacked table (4) | table, packed by bzip2 | serial
+//        number (31 characters and a 0)
+// Table: '2' | number of readout rows (2) | for each readout row: number of its pixels (4), and groups that hold them
+// Group: column / 255 (1) | row / 255 (1) | number of pixels k (2) | k row remainders | k column remainders
 #include <algorithm>
 #include <cstdio>
 #include <ctime>

@@ -154,7 +154,7 @@ TEST(DataBlock, SurvivesEveryTruncationAndChange) {
   }
 }
 
-// ---- What only other models have
+// ---- Cooling and other things that the camera above doesn't have
 
 class CooledSensor : public PLHlper<CEzusb> {
  public:

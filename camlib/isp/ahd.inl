@@ -18,8 +18,8 @@ void ahd_greens(const S* const raw[5], int width, int green, int max, S* h, S* v
   }
 }
 
-// Interpolates the other two colours: the pixel's green plus the mean difference between that colour and green in the
-// neighbours. `raw` and `greens` have the row above, the row itself and the row below.
+// Interpolates red and blue. Each of them is the pixel's green plus the mean difference from green that this colour has
+// in the neighbours. `raw` and `greens` have the row above, the row itself and the row below.
 template <class S>
 void ahd_colors(const S* const raw[3], const S* const greens[3], int width, int green, int max, S* own, S* opposite) {
   using T = SumOf<S>;
@@ -36,7 +36,7 @@ void ahd_colors(const S* const raw[3], const S* const greens[3], int width, int 
   }
 }
 
-// Makes luma and chroma in studio range, whose black is 16 at 8 bits. So no result exceeds the depth of the samples.
+// Makes luma and chroma in studio range: at 8 bits luma goes from 16 to 235, and chroma from 16 to 240.
 template <class S>
 void ahd_ycc(const S* b, const S* g, const S* r, int width, int max, S* __restrict y, S* __restrict u,
              S* __restrict v) {

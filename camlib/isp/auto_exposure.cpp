@@ -12,7 +12,8 @@ namespace {
 constexpr int kMaxTarget = 220;
 constexpr int kOverexposed = 250;  // above this mean level it is unknown by how much the picture is too bright
 constexpr int kNear = 5;           // the exposure changes if the brightness is at least this many levels off the target
-constexpr int kNoise = 2;          // levels by which the mean of a still scene may differ from frame to frame
+// Levels by which the mean may differ from frame to frame though neither scene nor exposure has changed.
+constexpr int kNoise = 2;
 constexpr int kJump = 4;  // greatest ratio between the means that two neighbouring gains or times of a sensor give
 // A step is taken at every third frame, since the two frames after a change may still show the old values.
 constexpr uint32_t kStep = 3;

@@ -20,7 +20,7 @@ struct AePoint {
   double light = 0;
 };
 
-// State of automatic exposure: its limits, the values sent last, and the search.
+// The limits of automatic exposure, the values that it sent last, and what it remembers of former frames.
 struct AeState {
   uint32_t time_min = 0, time_max = 0, applied_time = 0;
   uint16_t gain_min = 0, gain_max = 0, applied_gain = 0;

@@ -21,7 +21,8 @@ void correct_mosaic(std::span<const IspDefect> defects, int width, int height, c
   }
 }
 
-// Does the same for packed 4:2:2, where it repairs the first byte of a pixel; colours alternate from column to column.
+// Repairs packed 4:2:2 frames: the first byte of each defective pixel. In odd columns it becomes the mean of the same
+// bytes above and below, in even columns the mean of those in all four neighbours.
 void repair_listed_pixels_422(std::span<const IspDefect> defects, int width, int height, const RawRect& part,
                               uint8_t* frame) {
   const ptrdiff_t pitch = static_cast<ptrdiff_t>(width) * 2;

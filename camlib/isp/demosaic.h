@@ -72,7 +72,7 @@ class MosaicRows {
   RowStore store_;
   std::array<S*, kRing> ring_{};
   std::array<int, kRing> ring_row_{};
-  std::array<int, 3> prepared_{};  // numbers of the rows that vng_ or deep_vng_ holds
+  std::array<int, 3> prepared_{};  // numbers of the rows that are in vng_, deep_vng_ or greens_
   std::array<VngRow<int16_t>, 3> vng_{};
   std::array<VngRow<int32_t>, 3> deep_vng_{};
   std::array<S*, 3> greens_{}, unused_{};

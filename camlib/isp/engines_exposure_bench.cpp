@@ -36,7 +36,7 @@ struct Scene {
   double gain_step = 0;  // factor from one gain of the sensor to the next, or 0 if it has all gains
 };
 
-// Returns the exposure for the next frame.
+// A way to control the exposure: a function that gets a raw frame, and returns the exposure for the next one.
 using Control = std::function<IspExposure(const std::vector<uint8_t>& raw)>;
 
 Control automatic_exposure(int target) {

@@ -32,9 +32,10 @@ class FrameTables {
   using Tables = std::array<std::vector<T>, 3>;
   Tables<S> raw;  // for black levels, white balance and the caller's linear table
   Tables<S> tone;
-  Tables<S> levels;       // for the levels and the curve
-  Tables<S> last;         // for the negative
-  Tables<uint8_t> bytes;  // if to_bytes is set, this takes the place of `last`; if it is empty, samples are shifted
+  Tables<S> levels;  // for the levels and the curve
+  Tables<S> last;    // for the negative
+  // If to_bytes is set, this takes the place of `last`; if it is empty, samples are only shifted to 8 bits.
+  Tables<uint8_t> bytes;
 
   TableInputs in;  // the values for which the tables were made
 

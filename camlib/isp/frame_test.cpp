@@ -279,7 +279,7 @@ TEST(Frame, RegionsAndBinning) {
     s.params.height = s.params.raw_height = 60;
     s.region = c.region;
     s.binning = c.binning;
-    s.look.vignetting = 1;  // vignetting works only on whole frames, since it counts from their middle
+    s.look.vignetting = 1;  // vignetting works only on whole frames, since it depends on the distance from their middle
     s.look.vignetting_amount = 1;
     s.inverted = {40, 24, 70, 90};  // this rectangle lies partly outside the region
     compare(s, c.region.empty() ? 100 : c.region.width(), c.region.empty() ? 60 : c.region.height(),

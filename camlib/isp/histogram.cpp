@@ -10,7 +10,7 @@ void fit_levels(IspSettings& s, const IspBins& histogram) {
   constexpr float kCut = 0.006f;  // the share of all pixels that the levels cut off at either end
   int low = 255, high = 0;
   for (const auto& bins : histogram) {
-    // Returns the first bin that isn't cut off: with it, the sum would be further from kCut than without it.
+    // Returns the first bin that isn't cut off. The share of the bins before it is as near to kCut as possible.
     const auto end = [&](int first, int step, int otherwise) {
       float sum = 0;
       for (int i = first; i + step >= 0 && i + step <= 255; i += step) {

@@ -29,7 +29,7 @@ struct Contender {
   double best = 1e9;
 };
 void race(std::vector<Contender>& all, int rounds) {
-  for (Contender& c : all) c.run();  // the first run makes tables and uses memory for the first time
+  for (Contender& c : all) c.run();  // the first run isn't measured, since it also makes tables and gets memory
   for (int i = 0; i < rounds; ++i) {
     for (Contender& c : all) {
       for (int k = 0; k < 3; ++k) {

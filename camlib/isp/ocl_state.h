@@ -26,6 +26,6 @@ struct IspOcl {
   std::optional<OclMatrix> matrix;
   std::optional<std::array<std::array<uint8_t, 4>, 2>> levels;  // the low and the high levels
   std::optional<std::array<int64_t, 3>> gains;
-  // The caller's table for the present frame; `linear` is the one from which the device's table was made.
+  // The caller's linear table for the frame that is being drawn. It is sent to the device if it differs from `linear`.
   IspTable next_linear;
 };

@@ -34,8 +34,9 @@ void ppg_greens(const S* const raw[5], int width, int green, int max, S* out) {
   }
 }
 
-// Returns a pixel's value of a colour whose values in the pixels on either side are k1 and k3. l1, l2 and l3 are the
-// greens of the three pixels in this order. Where green rises or falls all the way, the colour changes in step with it.
+// Returns the missing red or blue of a pixel between two pixels that have this colour, with the values k1 and k3. l1,
+// l2 and l3 are the greens of the three pixels in this order. If green only rises or only falls from l1 to l3, the
+// colour changes in proportion to it.
 template <class S>
 INLINE Vec<int32_t> hue_transit(Vec<int32_t> l1, Vec<int32_t> l2, Vec<int32_t> l3, Vec<int32_t> k1, Vec<int32_t> k3,
                                 int max) {

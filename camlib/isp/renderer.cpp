@@ -132,8 +132,8 @@ static bool curve_in_use(const IspPipeline& p, const IspState& s) {
          (own || p.params.usb3);
 }
 
-// Returns the settings of a frame: later changes belong to the next frame. The caller's tables are read here, while
-// nobody can take them away.
+// Takes the one-push measurements that were asked for, and returns the settings of this frame: later changes belong to
+// the next one. The caller's tables are read under the pipeline's lock, so nobody can take them away meanwhile.
 template <class S>
 IspState Renderer<S>::begin(const IspRaw& raw, const DarkSamples* dark) {
   IspState s;
@@ -370,7 +370,7 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
     }
     ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
                  p_.max);
-    // Vignetting may have made the three differ by a level, and a monochrome picture shows red.
+    // The three colours may now differ by a level. A monochrome picture is made from b, and must show the red row.
     if (!p_.params.color) std::swap(b, r);
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);
@@ -554,7 +554,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const int out_height = turn.quarter ? f_.out_width : f_.out_height;
   if (picture.size() < isp_row_bytes(format_, out_width) * static_cast<size_t>(out_height)) return false;
 
-  // A dark field that was captured from pictures is taken off the picture as it was before it was turned.
+  // If the dark field was captured from pictures, it is taken off the picture before this is turned.
   const bool sized = f_.width != f_.out_width || f_.height != f_.out_height;
   const bool dark_picture = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
   const bool at_once = !sized && !dark_picture && !turn.quarter;

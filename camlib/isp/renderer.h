@@ -1,6 +1,6 @@
 // Renders raw frames into pictures. Most frames take one pass over bands of rows: a row goes from raw samples to its
-// place in the picture while it is in the processor's cache. Only quarter turns, dark field, other output sizes and a
-// caller's own demosaicing need passes over the whole frame.
+// place in the picture while it is in the processor's cache. Only AHD, a caller's own demosaicing, the dark field,
+// other output sizes and quarter turns need passes over the whole frame.
 #pragma once
 #include <memory>
 #include <span>

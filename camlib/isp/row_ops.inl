@@ -17,7 +17,7 @@ using Raw = __m128i;
 #define MM(name) _mm_##name
 #endif
 
-// ---- Vectors. Loops run over whole vectors, and so into the samples behind a row (see kRowPad).
+// ---- Vectors. Loops work on whole vectors, so they may read and write samples behind the end of a row (see kRowPad).
 
 template <class T>
 struct VecOf {
@@ -237,7 +237,8 @@ void load(const S* in, S* out, int width, const S* even, const S* odd, int max) 
     alignas(64) uint8_t same[256];
     for (int i = 0; i < 256; ++i) same[i] = static_cast<uint8_t>(i);
     const ByteTable a(even ? even : same), b(odd ? odd : same);
-    // Two vectors are done at a time: all even samples go through one table, all odd ones through the other.
+    // Two vectors are done at a time. Their even samples fill one vector, which goes through table a; their odd samples
+    // fill another one, which goes through table b.
     const Raw low = MM(set1_epi16)(0xFF);
     for (; x + 2 * ROW_BYTES <= width; x += 2 * ROW_BYTES) {
       const Raw p = (Raw)at(in + x), q = (Raw)at(in + x + ROW_BYTES);
@@ -272,7 +273,7 @@ void bilinear(const S* up, const S* mid, const S* down, int width, int green, S*
   }
 }
 
-// Applies a colour matrix by madd, which adds up pairs of 16-bit products.
+// Applies a colour matrix with the instruction madd, which multiplies 16-bit lanes and adds up the products in pairs.
 struct PairMatrix {
   explicit INLINE PairMatrix(const int32_t* m) {
     for (int row = 0; row < 3; ++row) {

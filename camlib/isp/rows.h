@@ -15,8 +15,8 @@ struct RowOps {
   // nothing.
   void (*load)(const S* in, S* out, int width, const S* even, const S* odd, int max);
   // Makes the two missing colours of every pixel. greens gets the green samples, own those of the row's other colour,
-  // and opposite those of the third colour. green is the parity of the green columns. The outermost pixels come out
-  // wrong.
+  // and opposite those of the third colour. green is the parity of the green columns. The first and the last pixel of
+  // the row come out wrong.
   void (*bilinear)(const S* up, const S* mid, const S* down, int width, int green, S* own, S* greens, S* opposite);
   // Applies a colour matrix, with factors in units of 1/16384. Its rows give the new red, green and blue, and its
   // columns are the factors for the old red, green and blue.
@@ -27,12 +27,14 @@ struct RowOps {
   void (*luma)(const S* b, const S* g, const S* r, int width, S* out);
   // Does the same as luma, but a pixel of equal colours keeps its value.
   void (*grey)(const S* b, const S* g, const S* r, int width, S* out);
-  // dx and dy tell how far the row's first pixel is from the middle of the frame, in unbinned pixels. step is the width
-  // of a pixel in unbinned pixels.
+  // Changes the brightness of each pixel by the entry of gains for its distance from the middle of the frame. dx and dy
+  // tell how far the row's first pixel is from the middle, in unbinned pixels. step is the width of a pixel in unbinned
+  // pixels.
   void (*vignet)(S* b, S* g, S* r, int width, int dx, int dy, int step, const double* gains, int max);
   void (*reverse)(const S* row, int width, S* out);
   void (*pack3)(const S* b, const S* g, const S* r, int width, S* out);
-  void (*pack4)(const S* b, const S* g, const S* r, int width, S* out);  // leaves the fourth element alone
+  // Leaves the fourth element of each pixel alone.
+  void (*pack4)(const S* b, const S* g, const S* r, int width, S* out);
 };
 
 // What demosaicing by a variable number of gradients keeps for each row. T can hold the sum of eight samples: it is
@@ -41,8 +43,9 @@ template <class T>
 struct VngRow {
   T* samples;
   T *own, *opposite;  // for each pixel: the row's colour that isn't green, and the colour that the row lacks
-  // Colours for the pixels in the rows above and below, which take from here green or, if they are green, the other
-  // colour of their own row. straight is for the pixels in the same column, diagonal for those in the next columns.
+  // Values for the pixels in the rows above and below. Those that aren't green take their green from here; green ones
+  // take the other colour of their own row. straight is for the pixels in the same column, diagonal for those in the
+  // next columns.
   T *straight, *diagonal;
   // Gradients towards the north, northeast and northwest. Those towards the south are found in the row below, as its
   // gradients towards the north. Each gradient towards the east or west is the sum of two values of side.
@@ -50,9 +53,10 @@ struct VngRow {
 };
 template <class S, class T>
 struct VngOps {
-  // raw has four rows, from two above this one to one below it.
+  // Prepares one row, and writes the result to `out`. raw has four rows, from two above this row to one below it.
   void (*prepare)(const S* const raw[4], int width, int green, const VngRow<T>& out);
-  // raw has five rows, from two above this one to two below it. rows has three, from one above to one below.
+  // Makes the colours of one row. raw has five rows, from two above this row to two below it. rows has what prepare
+  // made of three rows, from one above to one below.
   void (*finish)(const S* const raw[5], const VngRow<T> rows[3], int width, int green, int max, S* own, S* greens,
                  S* opposite);
 };
@@ -82,8 +86,8 @@ template <class S>
 struct MethodOps {
   VngOps<S, int16_t> vng;
   VngOps<S, int32_t> deep_vng;
-  // Patterned pixel grouping first makes the greens of a row, from the raw rows between two above and two below. Then
-  // it makes the two other colours, with the greens of the row and of its neighbours.
+  // Patterned pixel grouping first makes the greens of a row, from this raw row and two on either side of it. Then it
+  // makes the two other colours, with the greens of the row and of its neighbours.
   void (*ppg_greens)(const S* const raw[5], int width, int green, int max, S* out);
   void (*ppg)(const S* const raw[5], const S* const greens[3], int width, int green, int max, S* own, S* opposite);
   // Adaptive homogeneity-directed demosaicing uses these loops; ahd.inl tells the steps.

@@ -43,7 +43,8 @@ IspTable smooth_table(const std::vector<std::array<double, 2>>& knots, int size)
   return table;
 }
 
-// The curve at 8 bits. Deeper curves scale its points, except for the three that kCurves gives exactly.
+// Points of default_curve for 8 bits. For greater depths they are scaled, except for the three points that kCurves
+// gives exactly.
 constexpr int kCurve8[][2] = {{0, 0},    {1, 0},    {2, 1},     {4, 3},     {8, 10},    {16, 27},   {32, 60},
                               {64, 115}, {96, 159}, {128, 194}, {160, 220}, {192, 239}, {224, 250}, {255, 255}};
 struct CurvePoints {

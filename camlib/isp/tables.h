@@ -19,8 +19,8 @@ struct WbGains {
   int64_t smallest() const;
   std::array<uint16_t, 3> for_camera() const;  // a gain of 256 changes nothing
 };
-// Multiplies samples by the channel's gain, divided by the smallest gain. So the channel with the smallest gain stays
-// as it is.
+// Returns a table that multiplies the channel's samples by its gain, divided by the smallest gain. So the channel with
+// the smallest gain stays as it is.
 IspTable wb_table(int depth, const WbGains&, int channel);
 IspTable black_table(int depth, int level);
 
@@ -29,7 +29,7 @@ IspTable black_table(int depth, int level);
 IspTable tone_table(int depth, int contrast, int brightness, int gamma);
 IspTable level_table(int depth, int low, int high);  // low must be below high
 const IspTable& default_curve(int depth);            // depth is 8, 10, 12 or 14; any other counts as 16
-// Copies a caller's table of 2^depth entries, and limits the entries to the depth.
+// Copies the 2^depth entries of a caller's table, and limits them to 2^depth - 1.
 template <class T>
 void read_table(const T* table, int depth, IspTable& to) {
   const int max = (1 << depth) - 1;
@@ -46,7 +46,8 @@ std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& col
 
 // ---- Vignetting
 
-// Returns one gain for each radius in pixels, up to the corner.
+// Returns the gains for pixels at each distance from the middle of the frame, from 0 to that of the corners, in steps
+// of a pixel.
 std::vector<double> vignet_gains(int width, int height, double amount, double mid_point);
 
 // ---- Colour temperature

@@ -275,8 +275,9 @@ inline void demosaic(const Mosaic& m, int method, Image& out) {
 struct Scene {
   IspParams params;
   IspSettings look;
-  std::array<uint16_t, 3> black{};                                         // levels of red, green and blue
-  std::array<int32_t, 3> init_gains{256, 256, 256}, gains{256, 256, 256};  // gains follow from temperature and tint
+  std::array<uint16_t, 3> black{};  // levels of red, green and blue
+  // init_gains are the camera's own; gains follow from temperature and tint.
+  std::array<int32_t, 3> init_gains{256, 256, 256}, gains{256, 256, 256};
   IspMatrix matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
   bool user_matrix = false;
   std::vector<uint16_t> linear, curve;  // an empty table changes nothing

@@ -1,9 +1,11 @@
 // Demosaicing by a variable number of gradients, part of row_ops.inl.
 //
-// The gradients of a pixel are sums of absolute differences that its neighbours need as well: what is north of one
-// pixel is south of the pixel above. So each row is prepared once, and a pixel takes its eight gradients from two such
-// rows. The missing colours in a direction are those of the neighbour there. If that neighbour lacks a colour, the mean
-// of the pixels around it is taken.
+// Each pixel has eight gradients, which are sums of absolute differences. Neighbours share them: the gradient towards
+// the north of one pixel is that towards the south of the pixel above. So each row is prepared once, and a pixel takes
+// its gradients from its own row and the row below.
+//
+// In each chosen direction, a pixel takes its missing colours from the neighbour there. For a colour that this
+// neighbour lacks too, it takes the mean of the pixels around the neighbour.
 
 template <class S, class T>
 void vng_prepare(const S* const raw[4], int width, int green, const VngRow<T>& out) {
@@ -44,7 +46,7 @@ INLINE Vec<int16_t> inverse(Vec<int16_t> n) {
   return (Vec<int16_t>)_mm512_permutexvar_epi16((Raw)(n - 1), _mm512_castsi128_si512(table));
 #elif ROW_BYTES == 32
   const Raw table = _mm256_broadcastsi128_si256(_mm_setr_epi16(-32768, 16384, 10923, 8192, 6554, 5462, 4682, 4096));
-  // Looks up both bytes of each entry.
+  // The shuffle moves single bytes, so each lane gets the places of both bytes of its entry.
   return (Vec<int16_t>)_mm256_shuffle_epi8(table, (Raw)((n - 1) * 0x0202 + 0x0100));
 #else
   constexpr int16_t table[8] = {-32768, 16384, 10923, 8192, 6554, 5462, 4682, 4096};
@@ -58,7 +60,7 @@ INLINE Vec<int16_t> inverse(Vec<int16_t> n) {
 INLINE Vec<int16_t> divide(Vec<int16_t> sum, Vec<int16_t> n) {
   const Vec<int16_t> size = size_of(sum);
   const Vec<int16_t> q = (Vec<int16_t>)MM(mulhi_epu16)((Raw)((Vec<uint16_t>)size << 1), (Raw)inverse(n));
-  const Vec<int16_t> exact = q + (q * n > size);  // the quotient is at most one too great
+  const Vec<int16_t> exact = q + (q * n > size);  // q is at most one too great
   return sum < 0 ? -exact : exact;
 }
 INLINE Vec<int32_t> divide(Vec<int32_t> sum, Vec<int32_t> n) {
@@ -86,7 +88,7 @@ void vng_finish(const S* const raw[5], const VngRow<T> rows[3], int width, int g
         most(most(most(north, south), most(east, west)), most(most(northeast, southwest), most(northwest, southeast)));
     const Vec<T> threshold = low + (high >> 1);
 
-    // missing is green where the pixel isn't green, and else the other colour of its row.
+    // `missing` stands for green if the pixel isn't green, and otherwise for the other colour of its row.
     Vec<T> n{}, sum_same{}, sum_missing{}, sum_opposite{};
     const auto add = [&](Vec<T> gradient, Vec<T> same, const T* missing, const T* other) INLINE_LAMBDA {
       const Vec<T> chosen = gradient <= threshold;

@@ -50,7 +50,8 @@ void CDirectCmosGroup::LoadRegisterTable(std::initializer_list<Reg> table) {
   }
 }
 
-// Reads the sensor's identity until the right value comes: sensors take a moment to wake up.
+// Reads the sensor's identity up to `reads` times, since sensors take a moment to wake up. Returns whether the right
+// value came.
 bool CDirectCmosGroup::WaitForSensor(uint16_t reg, uint16_t identity, uint16_t mask, int reads, uint32_t pause) {
   for (int i = 0; i < reads; i++) {
     if (i) Pause(pause);

@@ -92,7 +92,7 @@ constexpr DirectCmosSensor large_sensor(uint16_t (*gain_code)(uint32_t), double 
   };
 }
 
-// Cameras with a sensor of 8 megapixels and more. Their registers hold 16-bit numbers, and some writes can be held back
+// Cameras with a sensor of 8 megapixels or more. Their registers hold 16-bit numbers, and some writes can be held back
 // to take effect together.
 class CLargeCmosGroup : public CDirectCmosGroup {
  public:
@@ -137,7 +137,8 @@ class CLargeCmosGroup : public CDirectCmosGroup {
   // more is the number of additional columns and rows that the sensor sends, and that the controller cuts off again.
   void WriteArea(const RawRect& part, Corner first, Corner more = {});
   void WriteOutputSize(int width, int height);
-  // The sensor reads pixels in pairs. Returns the distance from the end of a pair to the start of the next one.
+  // The sensor reads pixels in pairs. Returns the distance from the last pixel of a pair to the first pixel of the next
+  // one.
   int increment() const { return (2 << mode()) - 1; }
   void SetGain(uint16_t percent) override;
 };

@@ -130,7 +130,7 @@ void FpgaCamera::SetGain(uint16_t percent) {
   Hold(false);
 }
 
-// The length of the lines depends on the bit depth.
+// Also writes the line timing again, since the length of the lines depends on the bit depth.
 void FpgaCamera::SetSensorBitDepth(bool high) {
   WriteFpga(kDepth, high);
   RewriteTiming();

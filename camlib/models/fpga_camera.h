@@ -19,7 +19,7 @@ struct FpgaSensor {
   uint16_t (*gain_code)(uint32_t percent);
   uint16_t line = 0, frame = 0;  // registers for the length of lines and of frames; 0 if the FPGA keeps these lengths
   enum Order : uint8_t { BeforeShutter, BehindShutter, BehindHold };
-  Order frame_order = BehindShutter;  // place of the frame's length among the writes of an exposure
+  Order frame_order = BehindShutter;  // when the frame's length is written, among the writes of an exposure
 };
 
 // The regions of interest that a camera can send. least_width and least_height are limits at the full size only.
@@ -30,7 +30,7 @@ struct FpgaRegion {
   bool from_below = false;  // whether the sensor counts rows from the bottom at the full size
 };
 
-// Widens one side of a region to the length `least`, towards the end that has more room.
+// Widens one side of a region if it is shorter than `least`. The side grows towards the end that has more room.
 void widen(int& from, int& to, int least, int full);
 
 class FpgaCamera : public PLHlperBase {
@@ -74,7 +74,7 @@ class FpgaCamera : public PLHlperBase {
   // live_light / still_light times the live picture's exposure. This makes up for binning, so both pictures are equally
   // bright.
   void SwitchTiming(bool still, uint16_t level, int live_light = 1, int still_light = 1);
-  void CloseGate(uint32_t pause = 0);  // writes the gate's register twice, this many milliseconds apart
+  void CloseGate(uint32_t pause = 0);  // closes the gate by two writes, `pause` milliseconds apart
   void OpenGate(uint32_t pause = 0);
 
   // These functions serve the transport's NormalizeRoi and WriteRoi.
@@ -87,8 +87,8 @@ class FpgaCamera : public PLHlperBase {
   uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }
   void SetSensorBitDepth(bool high) override;
   void WriteLineTiming(uint16_t level) override { WriteLine(usual_line_ = LineLength(level)); }
-  // Returns frame and shutter for an exposure, limited to the model's range. If the longest frame is too short for the
-  // exposure, the lines become longer.
+  // Returns the frame's length and the shutter's line for an exposure of `time`, which is first limited to the model's
+  // range. If the longest frame is too short for the exposure, the lines become longer.
   FrameTiming MakeFrame(uint32_t time);
 
  private:

@@ -38,7 +38,7 @@ uint16_t gain_usb3_ccd(uint32_t percent, double factor) {
   return code((decibel(percent * factor * 2 / 100) - 5.75) / 0.0358);
 }
 
-// The sensors amplify in two or three stages: a code beyond the range of one stage switches on the next.
+// Most of the following sensors amplify in several stages, so the code also tells which stages are on.
 
 uint16_t gain_0m3(uint32_t x) {
   const uint32_t c = x < 80 ? 40 : x < 320 ? x * 2 / 5 : x < 640 ? x / 5 + 128 : x <= 1282 ? x / 10 + 384 : 40;

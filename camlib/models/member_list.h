@@ -1,7 +1,8 @@
-// The list of the camera models in a family, its members: kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each of these
+// For the list of the camera models in a family, kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each of the listed
 // classes has its record as static constexpr MemberInfo kInfo, and a constructor from CameraOpen.
 //
-// The table of models finds the families by their files: members_usb2cmosa.cpp has the function usb2cmosa_members().
+// The table of models finds the families by the names of their files: members_usb2cmosa.cpp has the function
+// usb2cmosa_members().
 #pragma once
 #include <memory>
 

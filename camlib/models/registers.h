@@ -4,4 +4,5 @@
 struct Reg {
   int number, value;
 };
-constexpr int kPause = 0xFFFF;  // This value in the place of a register stands for a pause, in milliseconds.
+// Stands in the place of a register's number for a pause, whose length in milliseconds is the value.
+constexpr int kPause = 0xFFFF;

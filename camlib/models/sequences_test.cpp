@@ -1,5 +1,5 @@
-// Tests the requests that reach the sensors, write by write and pause by pause. A simulated sensor forgives another
-// order; a real one need not. The lists are worked out by hand: never paste a trace here.
+// Tests the requests that reach the sensors, write by write and pause by pause. The simulated sensors accept other
+// orders as well, but real ones may not. The lists are worked out by hand: never paste a trace here.
 //
 //   3012=44, 3012=x2C  the sensor's register (always hexadecimal) gets this value (decimal, or hexadecimal after x)
 //   3020*3=396         three registers get the bytes of a value, the lowest first

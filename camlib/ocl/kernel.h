@@ -35,7 +35,7 @@ enum class OclTable : size_t {
 using OclMatrix = std::array<int32_t, 9>;
 
 // The beginning of the statistics buffer. Behind these sums it has four histograms of T_MAX + 1 counts, with 32 bits
-// each: red, green, blue and luma, before the levels.
+// each: red, green, blue and luma. They are counted before the levels are applied.
 struct OclSums {
   std::array<uint64_t, 3> white;  // sums of red, green and blue within the white area, before any table
   uint64_t clipped;               // number of clipped samples within the white area

@@ -171,7 +171,7 @@ bool OclPipeline::write_frame(size_t buffer, std::span<const uint8_t> samples) {
 bool OclPipeline::write_table(OclTable first, size_t number, std::span<const uint16_t> entries) {
   for (size_t i = 0; i < entries_; ++i) {
     const uint16_t value = entries.empty() ? static_cast<uint16_t>(i) : entries[i];
-    // A sample of 8 bits gets the low byte, which comes first.
+    // Entries for 8-bit samples have one byte. They get the low byte of value, which comes first.
     memcpy(&table_[i * sample_bytes_], &value, sample_bytes_);
   }
   return write(table_buffer_, (static_cast<size_t>(first) + number) * table_bytes(), table_.data(), table_.size());

@@ -1,4 +1,4 @@
-// The OpenCL runtime, which is loaded when somebody asks for it: the library itself needs none.
+// The OpenCL runtime. It is loaded only on request, so the library also works on computers without it.
 #pragma once
 #define CL_TARGET_OPENCL_VERSION 120
 #include <CL/cl.h>

@@ -126,7 +126,8 @@ class LargeUsb3Board : public SimBoard {
   const LargeUsb3Sensor& sensor_;
 };
 
-// The camera of 4912 x 3684 pixels with an image processor in the FPGA, which passes on the sensor's registers.
+// The camera of 4912 x 3684 pixels with an image processor in the FPGA. The sensor's registers are written through this
+// FPGA.
 class Isp18M1Board : public FpgaBoard {
  public:
   Isp18M1Board() : FpgaBoard(kNoSensor, kFpga, kRequestWrite, kRequestWriteOld, 0xA200) {}
@@ -172,7 +173,7 @@ class Isp18M1Board : public FpgaBoard {
   static constexpr SimFpga kFpga{.identity = 0x1820, .version = 3, .extra = 52, .isp = true};
 };
 
-// The camera of 4632 x 3488 pixels. The FPGA passes on the sensor's registers, in two writes.
+// The camera of 4632 x 3488 pixels. Each register of the sensor is written through the FPGA, in two writes.
 class Sensor16M2 : public SimBoard {
  public:
   SimFrame frame(const SimRegisters& r) const override {

@@ -10,10 +10,10 @@ struct SimSensor {
   struct {
     uint16_t number, value;  // register and value by which the sensor shows that it is ready
   } identity[2]{};
-  uint16_t reset = 0;  // the register that sets all others back
+  uint16_t reset = 0;  // the register that sets all other registers back to 0 when it gets the value 1
   uint16_t standby;    // register that stops and starts the sensor, which runs while it holds the value `running`
   int running = 0;
-  bool gate = true;  // whether the FPGA's gate must be open, too
+  bool gate = true;  // whether the FPGA must also have opened its gate before frames come
   struct {
     uint16_t number;
     bool of_fpga;

@@ -1,5 +1,5 @@
-// The lists of models with their simulated boards. The back end finds them by their files: boards_usb2ccd.cpp has the
-// function usb2ccd_boards().
+// The lists of models with their simulated boards. The back end finds the lists by the names of their files:
+// boards_usb2ccd.cpp has the function usb2ccd_boards().
 #pragma once
 #include <memory>
 #include <string_view>

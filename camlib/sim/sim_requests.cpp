@@ -122,7 +122,8 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      if (!request.in) return write(code, 0, index), kUsbOk;  // this request sets the speed of one sensor
+      // The sensor of 1280 x 1024 pixels gets its speed by such a request.
+      if (!request.in) return write(code, 0, index), kUsbOk;
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});
     }

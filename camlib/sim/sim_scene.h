@@ -24,7 +24,8 @@ struct SimLook {
   bool operator==(const SimLook&) const = default;
 };
 constexpr int kSimLookDepth = 12;
-constexpr double kSimFullExposure = 120000;  // microseconds until white clips, where SimFrame::white is 1
+// Exposure in microseconds at which white clips, for a colour whose SimFrame::white is 1.
+constexpr double kSimFullExposure = 120000;
 
 struct SimFrame {
   int width = 0, height = 0;            // size of the part that is sent
@@ -62,10 +63,10 @@ class SimScene {
  public:
   void set(const SimFrame& frame, std::span<const std::array<int, 2>> defects);
   const SimFrame& frame() const { return frame_; }
-  // Fills out with the bytes of a frame, from offset on.
+  // Fills `out` with the bytes of a frame, from offset on.
   void fill(uint32_t number, size_t offset, std::span<uint8_t> out);
-  // Does the same as fill, but in the order in which the frame is sent. With two fields the first one has every second
-  // row, with three fields every third row; the other fields follow.
+  // Does the same as fill, but in the order in which the frame is sent. If there are two fields, the first one has
+  // every second row. If there are three, it has every third row. The other fields follow.
   void send(uint32_t number, size_t offset, std::span<uint8_t> out);
 
  private:

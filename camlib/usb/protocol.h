@@ -15,7 +15,8 @@ constexpr uint8_t kAcknowledged = 8;  // reply of the camera to a write that wor
 enum CameraRequest : uint8_t {
   kRequestControl = 0x01,   // value 0 stops, 1 arms, 3 streams; the index is kControlIndex
   kRequestFrontEnd = 0x08,  // writes a register of a CCD's front end
-  // A reply of two bytes is scrambled. A reply of three bytes has a sensor register, and isn't scrambled.
+  // Reads a register. The request is scrambled if it asks for two bytes. If it asks for three bytes, it reads a sensor
+  // register, and isn't scrambled.
   kRequestRead = 0x0A,
   kRequestWrite = 0x0B,  // writes an FPGA register, or a sensor register where there is no FPGA
   kRequestRead32 = 0x0C,
@@ -30,7 +31,8 @@ enum CameraRequest : uint8_t {
   kRequestReady = 0x22,  // is part of the start sequence of some sensors
   kRequestSensorRestart = 0x25,
   kRequestSensorWrite = 0x26,  // writes a sensor register over I2C
-  kRequestSensorRead = 0x27,   // The reply isn't scrambled: a data byte, then kAcknowledged.
+  // Reads a sensor register over I2C, unscrambled; the reply is a data byte, then kAcknowledged.
+  kRequestSensorRead = 0x27,
   kRequestDmaClear = 0x2A,
   kRequestVariant = 0x2E,
   kRequestResolutionMode = 0x2F,

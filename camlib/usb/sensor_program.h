@@ -36,7 +36,7 @@ class SensorProgram {
   // Returns the sensor's code for a gain. By default each percent has its own code.
   virtual uint16_t GainCode(uint16_t percent) const { return percent; }
   virtual HRESULT SetBlackLevel(uint32_t /*level*/) { return E_NOTIMPL; }  // no model supports this
-  virtual void RestartStream() {}                                          // is called on the grab thread
+  virtual void RestartStream() {}  // is called on the grab thread, after the stream was switched on
 
   // ---- Each frame
   // Returns the window that is written to the sensor for this region.

@@ -19,7 +19,7 @@ int level_at(int percent) {
 constexpr int kFar = 26;  // ten times this distance does not fit into a byte
 
 // Measures how far each bright pixel of a row is from the nearest dark one of that row, by going through the row once
-// from each end. Beyond each end, `outside` more bright pixels and then a dark one are assumed.
+// from each end. The row is treated as if `outside` more bright pixels and then a dark one followed at each end.
 void measure_row(const uint8_t* pixels, int width, const ByteTable& bright, int outside, uint8_t* distances) {
   int d = outside;
   for (int x = 0; x < width; ++x) {
@@ -51,10 +51,10 @@ unsigned ring(const uint8_t* p, ptrdiff_t up) {
 constexpr unsigned kNorth = 1, kWest = 4, kSouth = 16, kEast = 64;
 
 struct RingTable {
-  // Whether the neighbours that belong to the object are in one piece: on the way around the pixel, the object begins
-  // only once.
+  // Whether the neighbours that belong to the object follow each other without a gap on the way around the pixel. False
+  // if all eight neighbours belong to the object, or none.
   bool one_piece[256];
-  bool border[256];  // whether the neighbours are in one piece, and there are two to six of them
+  bool border[256];  // whether one_piece is true, and two to six neighbours belong to the object
 };
 constexpr RingTable kRings = [] {
   RingTable table;

@@ -1,5 +1,5 @@
-// Measures the engine with 20 megapixels at 24 bits on all processors, and compares it with the same operations of
-// OpenCV, and with a plain copy on one processor.
+// Measures the engine with an image of 20 megapixels and 24 bits, on all processors. Compares it with the same
+// operations of OpenCV, and with a plain copy on one processor.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -93,7 +93,7 @@ int main() {
   const std::function<void()> tables[] = {[&] { must(dib_brightness(own, 20)); },
                                           [&] { must(dib_apply_curves(own, curves)); }, [&] { must(dib_invert(own)); }};
   compare(
-      "table/copy", 15,  // This compares the three tables together with three copies.
+      "table/copy", 15,  // The three operations together are compared with three copies.
       [&] {
         for (const auto& run : tables) run();
       },

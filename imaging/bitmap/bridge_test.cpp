@@ -58,7 +58,7 @@ TEST(Bridge, ResizesEachSideByAreaOrCubic) {
   ASSERT_EQ(ipex_resize_dib(source, larger, true), Result::Done);
   const DibView view = larger.view();
   for (int x = 1; x < 13; ++x) EXPECT_GE(view.rows[3 * x], view.rows[3 * x - 3]);
-  EXPECT_EQ(view.rows[3 * 6], 101);  // the mean of columns 2 and 3, which have the means 81 and 121
+  EXPECT_EQ(view.rows[3 * 6], 101);  // this pixel lies between columns 2 and 3, whose means are 81 and 121
 
   PackedDib grey = PackedDib::create(3, 1, 8), none;
   EXPECT_EQ(ipex_resize_dib(source, grey, true), Result::Failed);

@@ -70,8 +70,8 @@ void hsi_to_rgb(const Hsi& colour, uint8_t* bgr) {
   }
   if (hue > 360) hue -= 360;
   if (hue < 0) hue += 360;
-  // The colour circle has three thirds. In each of them, one component is the smallest, and depends only on the
-  // saturation. Another component follows the hue. The remaining one makes the sum of all components 1.
+  // The colour circle is divided into three parts. In each of them, one component is the smallest, and depends only on
+  // the saturation. Another component follows the hue. The remaining one makes the sum of all components 1.
   const int third = hue > 0 && hue <= 120 ? 0 : hue > 120 && hue <= 240 ? 1 : 2;
   const double h = hue - 120 * third;
   const double lead = (1 + s * std::cos(h / kDegrees) / std::cos((60 - h) / kDegrees)) / 3, least = (1 - s) / 3;

@@ -4,7 +4,7 @@
 
 namespace bitmap {
 
-// Hue is in degrees, and -1 for a neutral colour; the other values are 0..1.
+// Hue is in degrees, or -1 for greys; the other values are 0..1.
 struct Hls {
   double hue, lightness, saturation;
 };

@@ -15,7 +15,7 @@ struct Tap {
 
 struct Convolution {
   std::vector<Tap> taps;            // their number is a multiple of four, so the last ones may have a weight of 0
-  int64_t lowest = 0, highest = 0;  // the lowest and highest sum that there can be
+  int64_t lowest = 0, highest = 0;  // the lowest and highest possible sum of weighted samples
   int64_t divisor = 1;
   int32_t bias = 0, strength = 10;
 };
@@ -49,8 +49,8 @@ ROW_FUNCTION void finish_row(const uint8_t* in, const Sum* sums, int count, cons
   }
 }
 
-// `sums` holds how far each sum lies above the lowest possible one, so that no value is negative. Sum is uint16_t if
-// all values fit into 16 bits, or else int32_t.
+// Filters a row. `sums` holds how far the sum for each byte lies above c.lowest, so that no value is negative. Sum is
+// uint16_t if all values fit into 16 bits, or else int32_t.
 template <class Sum>
 void convolve_row(const uint8_t* in, int count, const Convolution& c, uint8_t* out) {
   constexpr int kPiece = 1024;
@@ -100,7 +100,7 @@ Result dib_convolve(PackedDib& image, const DibKernel& kernel, int passes, int s
                    : c.highest - c.lowest <= UINT16_MAX ? convolve_row<uint16_t>
                                                         : convolve_row<int32_t>;
 
-  // Pixels around which the kernel does not fit keep their values.
+  // Pixels whose kernel reaches beyond the image keep their values.
   const int left = kernel.anchor_x, right = kernel.width - 1 - left;
   const int upper = kernel.anchor_y, lower = kernel.height - 1 - upper;
   const int fitting = view.width - left - right;

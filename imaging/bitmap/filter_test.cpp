@@ -7,7 +7,8 @@ using namespace testing_dib;
 
 namespace {
 
-// Filters slowly but plainly: each sample whose window lies inside the image gets value(x, y, channel).
+// A simple and slow filter, whose results the engine must match: each sample whose window lies inside the image gets
+// value(x, y, channel).
 PackedDib each_inner(const PackedDib& image, int left, int right, int upper, int lower,
                      const std::function<int(int, int, int)>& value) {
   PackedDib result = image;
@@ -207,7 +208,7 @@ TEST(Equalize, Tiles) {
     EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);
     EXPECT_EQ(values_of(tiled), values_of(whole));
   }
-  // Each tile is equalized by itself, from the top left on; the last ones reach to the edges.
+  // Tiles are counted from the top left, and each one is equalized by itself. The last ones reach to the edges.
   for (const int depth : {8, 24}) {
     for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
       PackedDib image = random_image(25, 17, depth);

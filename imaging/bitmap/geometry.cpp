@@ -44,10 +44,10 @@ void store_colour(Four v, uint8_t* pixel, bool last) {
 }
 
 struct Position {
-  float x, y;  // y counts stored rows
+  float x, y;  // y counts rows from the bottom
 };
 
-// Draws the columns first..last-1 of a row. place(column) returns the place in the source that each column shows.
+// Draws the columns first..last-1 of a row. place(column) returns the place in the source that this column shows.
 // Arguments are passed by value, since referenced ones would be read from memory again after every store.
 template <class Place>
 ROW_FUNCTION void sample_bilinear(const DibView in, const Place place, int first, int last, uint8_t* row) {
@@ -171,8 +171,8 @@ struct Rotation {
     return {c, s, s * y, c * y, static_cast<float>(width / 2), static_cast<float>(height / 2), new_width / 2};
   }
 
-  // Returns the columns that show the source. They lie side by side, since each coordinate only rises or only falls
-  // along a row.
+  // Returns the columns that show the source. They lie side by side: along a row, each coordinate of the source either
+  // only rises or only falls.
   Run run(int row) const {
     const Row at = place(row);
     const Run x = run_between([&](int i) { return at(i).x; }, static_cast<float>(width), {0, new_width});

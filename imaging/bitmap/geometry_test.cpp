@@ -162,7 +162,7 @@ TEST(Geometry, GrowsByTheChosenMethod) {
     ASSERT_EQ(dib_resize(cubic, 16, 16, kDibBicubic), Result::Done);
     const int expected[] = {100, 125, 175, 200};
     for (int i = 0; i < 4; ++i) EXPECT_EQ(colour_of(linear, 6 + i, 8).r, expected[i]);
-    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // bicubic overshoots beside an edge
+    EXPECT_LT(colour_of(cubic, 6, 8).r, 100);  // bicubic interpolation makes the dark side of an edge even darker
   }
 }
 

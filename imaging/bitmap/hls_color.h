@@ -9,7 +9,7 @@ class HlsColor {
   HlsColor(float hue, float lightness, float saturation);
 
   ColorRef rgb() const { return rgb_; }
-  float hue() const { return hue_; }  // 0..360; pure red has 360, a neutral colour has 0
+  float hue() const { return hue_; }  // 0..360; pure red has 360, and greys have 0
   float lightness() const { return lightness_; }
   float saturation() const { return saturation_; }
 

@@ -7,8 +7,8 @@ using namespace testing_dib;
 
 namespace {
 
-// Erodes or dilates slowly but plainly: each sample becomes the smallest or largest one under the element, as far as
-// the element lies on the image.
+// Erodes or dilates in a simple and slow way, whose results the engine must match: each sample becomes the smallest or
+// largest one under the element. Points of the element outside the image don't count.
 PackedDib plain(const PackedDib& image, const DibKernel& element, bool dilate) {
   PackedDib result = image;
   const DibEdit out = result.edit();
@@ -122,7 +122,7 @@ TEST(Binary, Distances) {
   }
 }
 
-// Thins slowly but plainly, sweep by sweep over the whole image.
+// Thins in a simple and slow way, whose results the engine must match: each sweep goes over the whole image.
 std::vector<uint8_t> thinned(int width, int height, std::vector<uint8_t> object) {
   for (bool any = true; any;) {
     any = false;

@@ -38,8 +38,8 @@ class NeuQuant {
   int32_t bias_[256] = {}, freq_[256];
 };
 
-// Distance and index are put into one number, whose minimum gives the nearest neuron, and the first one if several are
-// equally near.
+// Returns the winners for a colour, and lets earlier victories count less. Distance and index are put into one number.
+// So its minimum gives the nearest neuron, and the first one if several are equally near.
 ROW_FUNCTION Winners find_winners(const int32_t (&levels)[3][256], const int* colour, int size,
                                   int32_t* __restrict freq, int32_t* __restrict bias) {
   const int32_t b = colour[0], g = colour[1], r = colour[2];
@@ -142,7 +142,7 @@ ColourIndex::ColourIndex(const uint8_t* table, int size) : size_(size) {
 
 int ColourIndex::search(int blue, int green, int red) const {
   int best = 1000, found = 0;
-  // Returns false if neither entry i nor any entry beyond it can be nearer than the best one.
+  // Compares entry i with the best one so far. Returns false if neither entry i nor any entry beyond it can be nearer.
   const auto look = [&](int i) {
     const Entry& entry = entries_[i];
     int distance = std::abs(entry.green - green);

@@ -52,7 +52,8 @@ Result dib_auto_range(PackedDib& image, int& low, int& high) {
         find_levels(counts, static_cast<int64_t>(samples * 0.5 / 100), static_cast<int64_t>(samples * 99.5 / 100));
     common = {std::min(common.low, levels.low), std::min(common.high, levels.high)};
   }
-  if (common.high < common.low) {  // the darkest channel has hardly more than one level, so no range was found
+  // Nearly all samples of the darkest channel have the same level, so there is no range.
+  if (common.high < common.low) {
     low = 0;
     high = 255;
     return Result::Unchanged;

@@ -86,8 +86,7 @@ double changed_saturation(double saturation, double change) {
   return std::clamp(change < 0 ? saturation * (1 + change) : saturation + change, 0.0, 1.0);
 }
 
-// Shifts hue, saturation and intensity. A neutral colour has no hue of its own: it gets one only when the hue is
-// shifted.
+// Shifts hue, saturation and intensity. A grey has no hue, so it gets a colour only if the hue is shifted, too.
 Result adjust_hsi(PackedDib& image, double hue, double saturation, double intensity) {
   const double shift = hue < 0 ? hue + 360 : hue;
   return change_each_colour(image, [=](uint8_t* bgr) {

@@ -63,7 +63,7 @@ TEST(Tone, ColourModels) {
       {kDibHls, {-60, 0, 0}, {200, 100, 50}, {200, 50, 150}},
       {kDibHls, {-60, 0, 0}, {30, 60, 220}, {30, 220, 190}},
       {kDibHls, {0, 20, -50}, {200, 100, 50}, {181, 139, 118}},
-      // Neutral colours stay neutral, unless the hue moves.
+      // Greys stay grey, unless the hue is shifted.
       {kDibHls, {0, 0, 50}, {128, 128, 128}, {128, 128, 128}},
       {kDibHsi, {0, 50, 0}, {255, 255, 255}, {255, 255, 255}},
       {kDibHsi, {0, 50, 0}, {0, 0, 0}, {0, 0, 0}},
@@ -117,7 +117,7 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(colour_of(image, 99, 0).r, 255);
   EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // the channel has only one level
 
-  // Only levels of pixels count, not those that stand only in the table.
+  // Levels count only if pixels have them, and not if they are only in the table.
   PackedDib narrow = make_indexed(41, 2, 8, [](int x, int) { return 90 + x; });
   EXPECT_EQ(dib_auto_level(narrow, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(narrow, 0, 0).r, 0);

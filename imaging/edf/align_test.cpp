@@ -146,7 +146,7 @@ TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   }
 }
 
-// In a stack full of noise, only the one image that was taken after a knock differs plainly by its place.
+// This stack is full of noise. Only its last image was taken after a knock, and lies plainly in another place.
 TEST(EdfAligner, FollowsASingleKnock) {
   const Scene scene;
   const PackedDib before = look(scene, 0, 0, 1, 0), after = look(scene, 5, 0, 1, 0);

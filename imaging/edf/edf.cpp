@@ -46,7 +46,7 @@ std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeome
   return {std::move(sums), std::move(last)};
 }
 
-// The images of a stack as the pyramid methods see them: equally bright and aligned, if alignment is wanted.
+// The images of a stack for all methods but Frequency: equally bright and aligned, if alignment is wanted.
 class Frames {
  public:
   Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)

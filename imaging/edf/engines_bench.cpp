@@ -41,7 +41,8 @@ double fuse(const std::vector<PackedDib>& images, const EdfCommand& command) {
   });
 }
 
-// Compares the best of a few runs of each, since either may meet a busy moment of the machine.
+// Measures both functions, and prints how their times compare. The best of a few runs counts, since any run may meet a
+// busy moment of the machine.
 void compare(const char* name, int rounds, const std::function<void()>& own, const std::function<void()>& library) {
   const double a = best_ms(rounds + 2, own), b = best_ms(rounds, library);
   printf("%.1f ms against %.1f ms\nratio: %s = %.3f\n", a, b, name, a / b);

@@ -249,7 +249,7 @@ cv::Mat inverse(const EdfPlace& place) {
 
 PackedDib edf_fft_fuse(EdfStack& stack, const std::vector<std::optional<EdfPlace>>& places,
                        const std::function<EdfRegister(const PackedDib&)>& describe) {
-  // Smoothing needs three rows and columns, and a mean more than one image.
+  // Smoothing needs at least three rows and columns, and a mean needs more than one image.
   if (stack.count() < 2 || stack.width() < 3 || stack.height() < 3) throw EdfStop{kEdfFailed};
   EdfStack::Pass images(stack, true);
   const PackedDib reference = images.next();

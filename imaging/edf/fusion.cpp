@@ -336,7 +336,8 @@ void EdfSelection::pass(const EdfPyramid& image, int number) {
   keep_base(image);
 }
 
-// Images that are about as sharp share a place, so that their noise cancels out.
+// Adds an image to a fine level. Where several images are about equally sharp, their details are mixed, so that the
+// noise cancels out.
 void EdfSelection::pass_fine(const EdfPyramid& image, int number, int k) {
   const Level& level = levels_[index(k)];
   const EdfSize size = geometry_.levels[index(k)];

@@ -10,8 +10,8 @@ class EdfFusion {
   explicit EdfFusion(const EdfGeometry& geometry) : geometry_(geometry) {}
   virtual ~EdfFusion() = default;
 
-  // Must be called for the images in their order: the first of several equally sharp images counts, and the coarsest
-  // level is that of the last image.
+  // Takes the details of an image. Must be called for the images in their order: the first of several equally sharp
+  // images counts, and the coarsest level is that of the last image.
   virtual void pass(const EdfPyramid& image, int number) = 0;
   // Returns the result, or null if `cancel` was set. The other arguments are percentages from 10 to 240.
   PackedDib compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const;

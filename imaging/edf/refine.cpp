@@ -14,7 +14,7 @@
 namespace {
 
 // Writes for each i from `first` to `last` - 1 the value that `from` has at x0 + a * i, y0 + b * i. All these places
-// must lie inside.
+// must lie inside `from`.
 ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, float a, float b, int first, int last,
                            float* __restrict to) {
   const float *right = from + 1, *above = from + width, *corner = above + 1;
@@ -41,7 +41,7 @@ ROW_FUNCTION void add_products(const float* const (&image)[3], const float* refe
     float terms[kTerms][kLanes];
     for (int i = 0; i < kLanes; ++i) {
       const float *p = image[1] + x + i, *q = reference + x + i;
-      // These are the slopes of both images together, since either may be the sharper one.
+      // These slopes are means over both images, since either may be the sharper one.
       const float across = (p[1] - p[-1] + q[1] - q[-1]) / 4;
       const float up = (image[2][x + i] - image[0][x + i] + q[stride] - q[-stride]) / 4;
       const float u = (static_cast<float>(x + i) - centre) * unit;

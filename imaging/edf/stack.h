@@ -1,4 +1,4 @@
-// A job under way. It knows its images in their order, how far it is, and how it ends early.
+// A focus-stacking job while it runs: its images in their order, its progress, and the way to end it early.
 #pragma once
 #include <atomic>
 #include <deque>

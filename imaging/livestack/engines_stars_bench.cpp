@@ -1,4 +1,5 @@
-// Measures how often stars are taken for something else, or something else for stars, in films of known motion.
+// Measures how often stars aren't recognised, and how often other things pass for stars. The films are computed, so
+// their true motion is known.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -92,7 +93,7 @@ void haze() {
   std::printf("ratio: stars hazy frames refused/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints the share of frames that are aligned more than 0.5 pixels off, in films that turn and whose features all lie
+// Prints the share of frames that are aligned more than 0.5 pixels off. The films turn, and all of their features lie
 // in a nebula.
 void nebula() {
   int wrong = 0, all = 0;

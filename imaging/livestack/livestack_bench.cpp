@@ -1,5 +1,5 @@
-// Measures a whole frame of live stacking at 1920 x 1200 on one worker, against OpenCV's phase correlation of the same
-// size.
+// Measures how long live stacking takes for a frame of 1920 x 1200 pixels on one worker. Compares it with OpenCV's
+// phase correlation of two such frames.
 #include <malloc.h>
 
 #include <algorithm>
@@ -43,8 +43,8 @@ std::vector<cv::Mat> film(sim::Subject subject) {
   return frames;
 }
 
-// Runs cv::phaseCorrelate with OpenCV's own allocator. run_opencv has replaced that one by an allocator with large
-// pages, for all matrices of the program.
+// Runs cv::phaseCorrelate with OpenCV's own allocator, since run_opencv makes an allocator with large pages the default
+// for the whole program.
 void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
   cv::MatAllocator* const ours = cv::Mat::getDefaultAllocator();
   cv::Mat::setDefaultAllocator(cv::Mat::getStdAllocator());

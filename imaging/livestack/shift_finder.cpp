@@ -73,8 +73,8 @@ cv::Mat without_hot_pixels(const cv::Mat& picture) {
   return grey;
 }
 
-// Writes the details of a picture, without its coarse distribution of light. That distribution is cut off by the
-// frame's edges, so it would fit best without any shift. The mean of each row is subtracted as well: the rows of a
+// Writes the details of a picture, without the coarse differences in its light. Those end at the frame's edges, which
+// don't move, so they would fit best without any shift. The mean of each row is subtracted as well: the rows of a
 // sensor differ a little, and so do its columns. Together these differences would look like an object.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   constexpr int kStep = 8;  // one row in eight is enough to measure the coarse light
@@ -205,8 +205,8 @@ ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
 }
 
 std::optional<cv::Point> ShiftFinder::FindShift(const cv::Mat& picture) {
-  // kAlike is the least correlation with the reference, which doesn't depend on the brightness. kFaintest is the least
-  // contrast, as a share of the reference's contrast.
+  // kAlike is the least correlation with the reference; differences in brightness don't lower the correlation.
+  // kFaintest is the least contrast, as a share of the reference's contrast.
   constexpr double kAlike = 0.5, kFaintest = 0.01;
   take_details(picture, details_);
   const double contrast = contrast_in(details_);

@@ -1,5 +1,5 @@
 // Does the work on one frame of a live stack: brings it onto the reference and adds it. Only one thread at a time may
-// use an object, inside run_opencv: errors are OpenCV's exceptions, and leave the stack as it was.
+// use an object. Use it inside run_opencv, since errors are OpenCV's exceptions. They leave the stack as it was.
 #pragma once
 #include <deque>
 #include <opencv2/core/mat.hpp>

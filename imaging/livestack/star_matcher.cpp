@@ -19,8 +19,8 @@ using Place = std::complex<float>;
 
 // The field's place is guessed from this many of the brightest stars. The other stars confirm it.
 constexpr size_t kBrightest = 40;
-// In pixels: how much the lengths of two spans may differ, and how far apart two stars may lie that count as the same,
-// at first and in the end.
+// These are in pixels. The lengths of two spans may differ by kSameLength. Two stars count as the same if they lie no
+// farther apart than kNear at first, and than kSame in the end.
 constexpr float kSameLength = 2, kNear = 4, kSame = 1.5;
 
 Place place(cv::Point2f p) {

@@ -14,8 +14,8 @@ namespace {
 constexpr double kLeastSigma = 0.5;  // rounding alone makes this much noise
 
 // Returns the sigma of the noise, which follows from how far pixels rise above their surroundings. The picture's own
-// histogram would take a gradient of the sky or the dark margin of a stack for noise, and shows no noise where the sky
-// is cut off at black.
+// histogram wouldn't do: in it, a gradient of the sky or the dark margin of a stack looks like noise, and a sky that is
+// cut off at black seems to have none.
 double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
   constexpr double kShare = 0.95, kItsSigmas = 1.645;
   constexpr int kRowStep = 7;

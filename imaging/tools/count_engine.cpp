@@ -31,7 +31,7 @@ struct ipex_count {
   bool split_display = false;
   std::vector<CountBox> boxes;
   size_t box_mark = 0;
-  cv::Mat shown;  // the source itself, or a copy with the red cut lines when they are to be seen
+  cv::Mat shown;  // the source itself or, with split_display, a copy with the cut lines in red
   cv::Mat source, source_hsv;
   cv::Mat mask;        // is 255 where there are objects
   cv::Mat uncut_mask;  // the mask as it is before any cut line
@@ -268,7 +268,7 @@ struct Extent {
   cv::Moments moments;
 };
 
-// Returns the ellipse whose area spreads around its centre as far, in each direction, as the object's area.
+// Returns the ellipse whose area has the same centre and the same moments as the object.
 cv::RotatedRect ellipse_of(const Extent& extent) {
   const cv::Moments& m = extent.moments;
   const double mean = (m.mu20 + m.mu02) / 2, half = std::hypot((m.mu20 - m.mu02) / 2, m.mu11);
@@ -338,8 +338,8 @@ PackedDib ipex_count_measure(ipex_count& c) {
   return drawn;
 }
 
-// Applies `change` to a copy of the count, measures that, and returns the drawn image. If anything fails, the image is
-// null and the count stays as it was. So `change` must not write into existing matrices, since the copy shares their
+// Applies `change` to a copy of *count, measures the copy, and returns the drawn image. If anything fails, the image is
+// null and *count stays as it was. So `change` must not write into existing matrices, since the copy shares their
 // pixels.
 template <class F>
 PackedDib measured(ipex_count* count, F&& change) {
@@ -486,7 +486,7 @@ std::array<int, 3> ipex_count_pixel_value(const ipex_count* count, int x, int y_
   if (!count || radius < 0) return result;
   const cv::Mat& image = count->mode == CountMode::Hsv ? count->source_hsv : count->source;
   const int64_t y = int64_t{image.rows} - 1 - y_from_top;
-  // Each bound is limited by itself, so that a point outside reads the nearest border.
+  // Each bound is limited by itself, so that a point outside the image reads the border pixels nearest to it.
   const auto range = [&](int64_t at, int size) {
     const auto inside = [&](int64_t v) { return static_cast<int>(std::clamp<int64_t>(v, 0, size - 1)); };
     return cv::Range(inside(at - radius), inside(at + radius) + 1);

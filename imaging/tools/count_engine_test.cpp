@@ -47,8 +47,8 @@ TEST(CountEngine, MeasuresObjects) {
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0].index, 1);
   EXPECT_EQ(found[1].index, 2);
-  // Objects are numbered from the top of the picture, and y is measured from its bottom. So the small square, which has
-  // the smaller y, comes second.
+  // Objects are numbered from the top of the picture, so the large square comes first. The checks begin with the small
+  // one. They count y from the bottom.
   std::swap(found[0], found[1]);
   EXPECT_EQ(std::tuple(found[0].area, found[0].perimeter, found[0].center_x, found[0].center_y),
             std::tuple(100., 36., 9.5f, 9.5f));
@@ -457,7 +457,7 @@ TEST(CountEngine, ColourBoxesAddAndRemove) {
   ASSERT_TRUE(ipex_count_apply_options(c, {}));
   EXPECT_THAT(areas(count), ElementsAre(100));
 
-  // A colour box is added after a cut. When the cut is taken back, the new box must still count.
+  // A colour that was added after the cut must stay when the cut is taken back.
   const Point32 cut[] = {{9, 0}, {9, 20}};
   ASSERT_TRUE(ipex_count_add_cut(c, cut));
   step(CubeAction::Add, {0, 0, 255});

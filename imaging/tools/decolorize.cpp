@@ -26,10 +26,11 @@ double dot(const Terms& a, const Terms& b) {
   return sum;
 }
 
-struct Step {  // The step from one pixel to the next.
+struct Step {  // The difference between a pixel and the next one in its row or column.
   Terms terms;
   double seen;  // the difference in colour that the eye sees
-  int sign;  // 1 or -1 if all three channels clearly rise or fall. 0 if they don't agree, and grey may go either way.
+  // 1 if all three channels clearly fall towards the next pixel, -1 if all clearly rise. With 0 grey may rise or fall.
+  int sign;
 };
 
 std::vector<Step> steps_of(const cv::Mat& colours) {

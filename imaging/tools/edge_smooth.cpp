@@ -35,8 +35,8 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
   return result;
 }
 
-// Smooths the lines of a strip by running along them and back. Each pixel moves towards the pixel before it by the
-// share `keep`.
+// Smooths the lines of a strip by running along them and back. On the way, each pixel is drawn towards the pixel that
+// was passed before it. `keep` has each pixel's share of that distance: 0 is nothing, 1 the whole of it.
 ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   using Element [[gnu::vector_size(64)]] = float;
   auto* p = reinterpret_cast<Element*>(line);

@@ -12,7 +12,7 @@ constexpr int kWidth = 640, kHeight = 480, kStepX = 480, kStepY = 360, kJitter =
 
 enum class Kind { Stain, Glow, Cells, Fibres };
 
-// Returns a specimen with this many objects in each field.
+// Returns a picture of a specimen. A field of it shows `objects` objects on average.
 cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
   const bool dark = kind == Kind::Glow || kind == Kind::Fibres;
   cv::Mat scene(size, CV_8UC3, cv::Scalar::all(dark ? 15 : 224));

@@ -15,8 +15,8 @@ Result ipex_adaptive_wiener(PackedDib& image);
 Result ipex_deinterlace(PackedDib& image);  // keeps every second stored row and fills in the others
 
 enum SmoothKind { kSmoothRecursive = 1, kSmoothNormalizedConvolution = 2 };
-// These two functions are meant for 24 bits. sigma_s is in pixels, sigma_r in hundredths of the full range. If either
-// is 0, the image stays as it is.
+// sigma_s is in pixels, sigma_r in hundredths of the full range. If either is 0, the image stays as it is.
+// ipex_detail_enhance gives Failed for a grey image of 8 bits.
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r);
 Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r);
 

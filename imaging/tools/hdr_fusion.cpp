@@ -1,5 +1,5 @@
-// Exposure fusion after Mertens: each image counts where it shows contrast and colour, and the images are joined band
-// by band, so that no seams show.
+// Exposure fusion after Mertens. At each place, an image that shows more contrast and colour there counts more. Coarse
+// and fine detail are mixed separately, so that no seams show.
 #include "imaging/tools/hdr_fusion.h"
 
 #include <cmath>

@@ -10,8 +10,8 @@
 // tells which depths are possible.
 Result filter_image(PackedDib& image, const std::function<void(const cv::Mat& from, cv::Mat& to)>& filter);
 
-// filter_plane does the same as filter_image for filters that work on a single plane. Of a colour image, the filter
-// gets one channel of another colour space.
+// filter_plane does the same as filter_image for filters that work on a single plane. If the image is in colour, the
+// filter gets one channel of another colour space, which PlaneOf names.
 struct PlaneOf {
   int there, back;  // cv::ColorConversionCodes for the way to that colour space and back
   int channel;

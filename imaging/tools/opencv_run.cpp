@@ -52,8 +52,8 @@ class Allocator : public cv::MatAllocator {
     if (runs_ > 0) spare_.push_back(std::move(block));
   }
 
-  // The number of matrices that were refused. They are counted since OpenCV catches some of the exceptions itself, and
-  // then reports that something else has failed.
+  // Number of matrices for which there was no memory. OpenCV catches some of the exceptions itself and then reports
+  // another failure, so run_opencv looks at this number too.
   mutable std::atomic<unsigned> refused = 0;
 
   void begin_run() {

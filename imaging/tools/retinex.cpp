@@ -72,7 +72,7 @@ std::array<double, 2> values_at(const cv::Mat& m, std::array<int64_t, 2> places)
   return result;
 }
 
-// Stretches the values to 0..255, and cuts off a hundredth at each end.
+// Stretches the values to 0..255. The lowest hundredth of all values becomes 0, and the highest hundredth 255.
 void amsr_percentile_stretch(cv::Mat& m) {
   const auto total = static_cast<int64_t>(m.total());
   const auto cut = static_cast<int64_t>(static_cast<float>(total) * 1.f / 100.f);

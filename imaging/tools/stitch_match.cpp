@@ -41,7 +41,7 @@ cv::Point2f centred(const ImageFeatures& f, int i) {
   return f.keypoints[static_cast<size_t>(i)].pt - cv::Point2f(cv::Size2f(f.img_size)) / 2;
 }
 
-// Returns the homography on which most of the matches agree, and OpenCV's measure of trust in it. The homography's
+// Returns the homography with which the most matches agree, and OpenCV's measure of trust in it. The homography's
 // coordinates count from the centres of the images.
 MatchesInfo agreement(const ImageFeatures& a, const ImageFeatures& b, std::vector<cv::DMatch> matches) {
   // With so many draws, a homography is found even if only a third of the matches are good. A pair with fewer good

@@ -31,7 +31,7 @@ cv::Rect overlap(cv::Size a, cv::Size b, cv::Point at) {
 
 // A place where one image may lie on another.
 struct Place {
-  cv::Point at;   // place of the one image's first pixel on the other
+  cv::Point at;   // where the first pixel of the one image lies on the other
   double weight;  // how well the details of both images agree at this place, as weight_of() tells
 };
 
@@ -256,8 +256,8 @@ class Groups {
 
 using Points = std::vector<std::pair<cv::Point2f, cv::Point2f>>;
 
-// Finds the most telling patches of image a in image b, and adds their centres in both to the points. at is roughly
-// where b's first pixel lies on a.
+// Looks in image b for the patches of image a that are easiest to recognise, and adds the centres of each patch in both
+// images to `points`. `at` is roughly where b's first pixel lies on a.
 void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& points) {
   constexpr int kRadius = 16, kReach = 14, kMost = 30, kApart = 14, kAround = kRadius + kReach;
   constexpr double kTelling = 0.2, kAlike = 0.8;
@@ -297,13 +297,14 @@ void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& poin
 // The overlap of two images, as seen at full detail.
 struct Overlap {
   int a, b;
-  cv::Point shift;     // place of b on a, in pixels of the small pictures
+  cv::Point shift;     // place of b on a, in pixels of the pictures that Correlator has compared
   Points points = {};  // points that seem to be the same in both images
   int agreeing = 0;    // number of points that agree on one shift, rotation and scale
   double extent = 0;   // the diagonal of the area in which the agreeing points lie
 };
 
-// Compares two images at full detail where they overlap. scale is that of the small pictures.
+// Compares two images at full detail where they overlap. `scale` is the factor by which they were shrunk for
+// Correlator.
 void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& overlap) {
   constexpr double kDistance = 2;
   const cv::Point2d exactly = cv::Point2d(overlap.shift) / scale;
@@ -343,7 +344,7 @@ bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
 
 std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
                                     const std::function<void(double)>& progress) {
-  constexpr double kSide = 139;  // side of a square with as many pixels as a small picture
+  constexpr double kSide = 139;  // the pictures for Correlator have as many pixels as a square with this side
   const int count = static_cast<int>(details.size());
   const size_t largest = std::ranges::max(details, {}, [](const cv::Mat& m) { return m.total(); }).total();
   const double smaller = std::min(1., kSide / std::sqrt(static_cast<double>(largest)));

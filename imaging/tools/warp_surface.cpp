@@ -52,8 +52,8 @@ class Surface : public WarpSurface, private Warper {
   }
 
  private:
-  // Most projections have their farthest points on the image's border, so OpenCV looks only there. For the others, all
-  // pixels are looked at.
+  // With some projections the farthest points lie on the image's border, so OpenCV looks only there. With the others
+  // (kByArea) all pixels are looked at.
   void detectResultRoi(cv::Size size, cv::Point& top_left, cv::Point& bottom_right) override {
     if constexpr (!kByArea) return Warper::detectResultRoi(size, top_left, bottom_right);
     float least[2] = {FLT_MAX, FLT_MAX}, most[2] = {-FLT_MAX, -FLT_MAX};

@@ -12,10 +12,10 @@
 namespace {
 
 // Whether a hole is a gap between touching cells. depth is the distance from the ground to the innermost point of the
-// objects around the hole. Touching cells bulge into the gap, so its hull has a few long sides, each from one narrow
-// place to the next. A pale centre may have an uneven outline, too, but its hull has many short sides.
+// objects around the hole. Touching cells bulge into the gap, so its hull has a few long sides, each from one place
+// where cells touch to the next. A pale centre may have an uneven outline, too, but its hull has many short sides.
 bool between_cells(const cv::Mat& hole, double depth) {
-  // Shares of the hull's area, of the depth and of the way around the hull.
+  // kFull is a share of the hull's area, kLong one of the depth, and kMost one of the hull's perimeter.
   constexpr double kFull = 0.92, kLong = 0.8, kMost = 0.85;
   Contour pixels, hull;
   cv::findNonZero(hole, pixels);

@@ -6,7 +6,7 @@
 
 namespace quorlan {
 
-// Switches of Quorlan_PriFlag that affect only streams that are opened after a change.
+// Switches of Quorlan_PriFlag that are read whenever a stream is opened.
 struct StreamSwitches {
   std::atomic<bool> rtsp_over_tcp = false, own_stack = false;
 };

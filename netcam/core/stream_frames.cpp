@@ -8,7 +8,7 @@ namespace {
 
 constexpr size_t kLongestSets = 16384;  // limit for the stored parameter sets of one kind, in bytes
 
-// Returns the kind of the first unit. `units` begins with the start code of that unit.
+// Returns the kind of the first NAL unit. `units` begins with the start code of that unit.
 NalKind front_kind(uint32_t codec, std::span<const uint8_t> units) {
   return units.size() > kStartCode.size() ? nal_kind(codec, units[kStartCode.size()]) : NalKind::Other;
 }

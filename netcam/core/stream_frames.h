@@ -13,12 +13,12 @@ namespace quorlan {
 
 class FrameAssembler {
  public:
-  // Returns the frame in one packet. `told` may hold parameter sets that came separately from the video. Decoding and
-  // recordings can begin with any key frame, so this function adds the parameter sets to a key frame that lacks them.
-  // Returns null if the frame is empty, or if memory is short.
+  // Joins the RTP packets of a frame into one packet; `first` is the first of them. `told` may hold parameter sets that
+  // came separately from the video. Decoding and recordings can begin with any key frame, so this function adds the
+  // parameter sets to a key frame that lacks them. Returns null if the frame is empty, or if memory is short.
   media::Owned<AVPacket> assemble(const FrameInfo& frame, const ParamSets* told, const RtpPacketBuf* first);
-  // Returns the latest parameter sets, with start codes, whether they came in the video or separately. Returns nothing
-  // as long as a kind of parameter set is missing.
+  // Returns the latest parameter sets of all kinds, with start codes, whether they came in the video or separately. The
+  // result is empty as long as one kind is missing.
   const std::vector<uint8_t>& sets() const { return sets_; }
 
  private:

@@ -20,7 +20,8 @@ bool PictureConverter::convert(const AVFrame& frame, const PictureSettings& sett
   const int width = frame.width, height = frame.height;
   const auto pitch = static_cast<ptrdiff_t>(dib_pitch(width));
   const size_t bytes = static_cast<size_t>(width) * 3;
-  // `first` is where row 0 of the picture is written, and `step` leads from each row to the next one.
+  // `first` is where row 0 of the picture is written, and `step` is the distance from each row to the next one, in
+  // bytes.
   uint8_t* const first = settings.top_down ? out : out + pitch * (height - 1);
   const ptrdiff_t step = settings.top_down ? pitch : -pitch;
   const RowFunction change = row_function(settings);

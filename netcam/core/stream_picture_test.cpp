@@ -14,7 +14,8 @@ extern "C" {
 namespace quorlan {
 namespace {
 
-// Returns a picture in this format. With `bottom_up` its pitch is negative, as decoders of some files deliver it.
+// Returns a picture with random content in this format. With `bottom_up`, its last row comes first in memory, so that
+// its pitch is negative. Some decoders deliver such pictures.
 media::Owned<AVFrame> make_frame(AVPixelFormat format, int width, int height, bool bottom_up = false) {
   media::Owned<AVFrame> frame(av_frame_alloc());
   frame->format = format;

@@ -10,7 +10,7 @@ namespace quorlan {
 namespace {
 
 constexpr size_t kReadAhead = 5;  // with Full::Wait, the source waits while this many pictures are in the queue
-// The most bytes in the queue. Only a recording to a slow disk needs so many.
+// Limit for the size of all packets in the queue, in bytes. Only a recording to a slow disk reaches it.
 constexpr size_t kMostBytes = 256 << 20;
 
 }  // namespace

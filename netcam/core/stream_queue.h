@@ -41,7 +41,8 @@ class PacketQueue {
   // Takes the oldest entry out of the queue. Returns false if no entry comes within this time, or if the queue is
   // closed.
   bool take(Entry& out, int milliseconds);
-  // Empties the queue, which accepts and gives out nothing until open() is called. Calls that are waiting return.
+  // Empties the queue, which accepts and gives out nothing until open() is called. A put() or take() that is waiting
+  // returns at once.
   void close();
   void open();  // empties the queue, which then accepts packets from the next key frame on
 
@@ -58,9 +59,9 @@ class PacketQueue {
   std::deque<Entry> entries_ GUARDED_BY(lock_);
   size_t to_decode_ GUARDED_BY(lock_) = 0, bytes_ GUARDED_BY(lock_) = 0;
   bool closed_ GUARDED_BY(lock_) = false;
-  // Whether packets are missing: then no packet is accepted before the next key frame.
+  // Whether packets are refused up to the next key frame, because earlier packets are missing.
   bool wait_key_ GUARDED_BY(lock_) = true;
-  // Whether decoding is too slow: then no packet is decoded before the next key frame.
+  // Whether packets are left undecoded up to the next key frame, because decoding is too slow.
   bool skip_to_key_ GUARDED_BY(lock_) = false;
 };
 

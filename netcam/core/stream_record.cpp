@@ -46,8 +46,8 @@ bool accepts(const AVOutputFormat& format, AVCodecID codec) {
   avio_closep(&made->pb);
   return accepted;
 }
-// Returns whether a file of this container can hold video of this codec, so that players find it. For some containers
-// FFmpeg can't tell. Of these, only the MPEG containers can hold video from cameras.
+// Returns whether a file of this container can hold video of this codec in such a way that players can show it. For
+// some containers FFmpeg can't tell. Of these, only the MPEG containers can hold video from cameras.
 bool holds(const AVOutputFormat& format, AVCodecID codec) {
   const int known = own_tag(format, codec) ? 1 : avformat_query_codec(&format, codec, 0);
   if (known >= 0) return known > 0 && accepts(format, codec);
@@ -202,8 +202,8 @@ AVRational StreamRecorder::frame_rate(const VideoStream& video) const {
   return rate >= 1 && rate <= 1000 ? AVRational{static_cast<int>(std::lround(2 * rate)), 2} : AVRational{25, 1};
 }
 
-// Adds the headers to a key frame that lacks them. Some cameras send the headers separately from the video, and some
-// containers can only store them in the video.
+// Adds the codec's headers to a key frame that lacks them. Some cameras send the headers separately from the video, and
+// some containers can only store them in the video.
 bool StreamRecorder::complete_headers(AVPacket& key_frame) {
   if (!find_headers_ || !add_headers_) return true;
   if (!run_filter(*find_headers_, key_frame)) return false;

@@ -13,7 +13,7 @@ constexpr std::array<uint16_t, 256> weights(double share) {
   for (int i = 0; i < 256; ++i) table[i] = static_cast<uint16_t>(i * share);
   return table;
 }
-// What each value of a colour adds to the grey value, times 256.
+// These tables give what each value of a colour adds to the grey value, multiplied by 256.
 constexpr struct {
   std::array<uint16_t, 256> red, green, blue;
 } kWeights{weights(76.544), weights(150.272), weights(29.184)};

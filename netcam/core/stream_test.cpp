@@ -136,8 +136,8 @@ TEST(Stream, AStoppedOneIsNotPausedAnyMore) {
   EXPECT_FALSE(run.paused());
 }
 
-// The viewer seeks while the last pictures are shown. At the end of a file the decoder gives these pictures all at
-// once, but each must be shown at its time, and the seek must lead back into the film.
+// The decoder gives the last pictures of a film all at once. Still, each of them must be shown at its time. A seek
+// while they are shown must work, too.
 TEST(Stream, TheLastPicturesOfAPacedFileKeepTheirTime) {
   const std::string path = temp_path("end.mp4");
   testing::write_video(path, {.frames = 15, .rate = 10, .b_frames = 2});
@@ -192,8 +192,8 @@ TEST(Stream, APauseHoldsTheLastPicturesOfAFileToo) {
   stream->stop();
 }
 
-// In this film, only the last picture comes late. The player must show the pictures with the same gap, though the
-// decoder gives them later than it gets them.
+// The film has a gap of a second before its last picture. The player must show the same gap at the same place, although
+// the decoder delivers the pictures with a delay.
 TEST(Stream, APacedFileKeepsItsGaps) {
   const std::string path = temp_path("gap.mp4");
   testing::write_video(path, {.frames = 20, .gap = 25});
@@ -274,7 +274,7 @@ TEST(Stream, ASeekKeepsThePaletteOfAFilm) {
 TEST(Stream, ABareFileWithoutTimesRefusesSeeksAndPlaysOn) {
   const struct {
     const char *file, *codec;
-    int first;  // number of the first picture after a seek to picture 10
+    int first;  // number of the first picture after a seek to picture 10; 0 if the seek is refused
   } cases[] = {{"bare.h264", "libx264", 0}, {"bare.h265", "libx265", 0}, {"bare.m4v", "mpeg4", 10}};
   for (const auto& c : cases) {
     const std::string path = temp_path(c.file);
@@ -575,7 +575,7 @@ TEST(Stream, ANewResolutionEndsACameraAndItsRecordingButNoFilm) {
     if (!data) return f.ended.set();
     const auto* const bytes = static_cast<const uint8_t*>(data);
     EXPECT_EQ(header->biHeight, 240);
-    // The bottom left corner is blue, or black if there are bars beside the picture.
+    // The bottom left corner is blue, or black while the smaller pictures have bars above and below them.
     EXPECT_EQ(bytes[0] > 127, f.pictures / 5 != 1);
     EXPECT_EQ(testing::picture_number(bytes, 320, 240), f.pictures++ % 5);
   };

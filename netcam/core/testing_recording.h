@@ -1,4 +1,4 @@
-// For tests: reads a recording of the numbered video as a player would.
+// For tests: decodes a recording, and reads the number that each picture shows (see testing_video.h).
 #pragma once
 #include <string>
 #include <vector>

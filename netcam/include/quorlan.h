@@ -58,8 +58,8 @@ typedef struct IQuorlanImpl* HQuorlan;  // an open stream, which exists from Quo
 // afterwards.
 #define QUORLAN_SWITCH_OWN_STACK 4u
 
-// The events of the pull modes. An event is the first argument of the event callback, or the w of a window message.
-// There is no event for the end of a stream: only the image callback of the push mode is told.
+// The events of the pull modes. An event is the first argument of the event callback, or the w of a window message. No
+// event tells of the end of a stream: only the image callback of the push mode does.
 #define QUORLAN_EVENT_PARA 1u   // a parameter changed: its id is the callback's second argument, or the message's l
 #define QUORLAN_EVENT_IMAGE 2u  // an image waits for Quorlan_PullImage
 
@@ -69,7 +69,7 @@ enum QuorlanPara QUORLAN_INT32 {
   QUORLAN_PARA_EXPOTIME = 1,  // exposure time in microseconds
   QUORLAN_PARA_AGAIN = 2,
   QUORLAN_PARA_AEXPOTARGET = 3,
-  QUORLAN_PARA_TEMP = 4,  // white balance: colour temperature in kelvin, and tint
+  QUORLAN_PARA_TEMP = 4,  // TEMP and TINT set the white balance; TEMP is the colour temperature in kelvin
   QUORLAN_PARA_TINT = 5,
   QUORLAN_PARA_CONTRAST = 6,
   QUORLAN_PARA_HUE = 7,
@@ -92,10 +92,10 @@ enum QuorlanPara QUORLAN_INT32 {
   QUORLAN_PARA_HFLIP = 130,
   QUORLAN_PARA_NEGATIVE = 131,
   // A time in milliseconds, 60000 by default. What it means depends on the stream.
-  // If a camera that lists only one resolution is lost, the library tries for this time to open it again. For such a
-  // camera the time can't be changed.
-  // Other cameras and URLs are never opened again. For them the time can be changed: the end of the stream is reported
-  // no earlier than this time after the start of decoding.
+  // For a camera that lists only one resolution, this is how long the library tries to open the camera again after a
+  // loss. For such a camera the time can't be changed.
+  // Other cameras and URLs are never opened again. The end of their stream is reported no earlier than this time after
+  // the start of decoding, and the time can be changed.
   QUORLAN_PARA_RECONNECT = 224,
 };
 #define QUORLAN_PARA_LAST 22  // the highest id of a parameter of the camera itself

@@ -50,7 +50,8 @@ class CBaseSocket {
   CRtpDataRing& ring() { return ring_; }
 
   RtpFormat format;
-  // The socket for RTCP, whose port is the one after this socket's port. Only CheckAlive() reads its data.
+  // The socket for RTCP. Its port number is one higher than that of this socket. Only CheckAlive() reads what it
+  // receives.
   std::unique_ptr<CBaseSocket> companion;
 
  protected:
@@ -61,7 +62,7 @@ class CBaseSocket {
   // Returns whether the packet comes from somebody else than the requested peer.
   bool is_stranger(const CSocketAddrInfo& source) const;
   void SetBuffersByDirection();
-  Got fill(StreamBuffer& stream);  // reads from a TCP connection into the buffer
+  Got fill(StreamBuffer& stream);  // reads from the TCP connection into `stream`
   bool is_control(std::span<const uint8_t> packet) const;
   std::optional<ControlType> ParseControl(std::span<const uint8_t> packet);
   // Handles a received packet. A data packet is copied into `buffer`, unless it is there already.
@@ -70,7 +71,7 @@ class CBaseSocket {
   CAddChMsg request_;  // the client's request, in which set_peer() replaces the peer's address by the real one
   int handle_ = -1;
   bool connected_ = false;
-  uint32_t keep_alive_count_ = 0;  // number of checks since the peer's last sign of life
+  uint32_t keep_alive_count_ = 0;  // number of checks since the peer last sent a keep-alive message or an RTCP report
 
  private:
   CRtpDataRing ring_;

@@ -17,8 +17,8 @@
 namespace quorlan {
 namespace {
 
-// The most channels of a thread, and the most sockets that it may have of each kind, UDP and TCP. Sockets for RTCP
-// count, too.
+// Limits for a thread: the number of its channels, and the number of its UDP sockets and of its TCP sockets. Sockets
+// for RTCP count, too.
 constexpr size_t kMostChannels = 63, kMostOfAKind = 32;
 constexpr size_t kBuffersAtFirst = 1024, kMostBuffers = 10240;
 constexpr int kReceivesInATurn = 96;

@@ -12,7 +12,7 @@ constexpr uint16_t kLate = 4096;
 // A packet may be early by at most this many sequence numbers. If it is further ahead of the expected one, the sender
 // has started to count anew.
 constexpr uint16_t kFarAhead = 1024;
-constexpr uint32_t kLongestFrame = 4096;  // most packets in a frame
+constexpr uint32_t kLongestFrame = 4096;  // limit for the number of packets in a frame
 constexpr uint64_t kOverdue = 100;        // ms after which a missing packet is given up
 
 }  // namespace
@@ -55,7 +55,7 @@ void CRtpDataRing::SkipOverdue(uint64_t now) {
 
 void CRtpDataRing::Flush() {
   while (RtpPacketBuf* const packet = std::exchange(slots_[expected_ % kSlots], nullptr)) {
-    // This is an old packet with another number, which isn't needed any more.
+    // A packet with another number was left here long ago, and isn't needed any more.
     if (packet->sequence != expected_) return pool_.PushFront(packet);
     ++expected_;
     if (state_ == State::Waiting && !packet->entry) {

@@ -93,8 +93,8 @@ class Ring : public ::testing::Test {
     ASSERT_TRUE(buffer && parse(*buffer, rtp(sequence, payload, marker), format_));
     ring_.Put(buffer, now_);
   }
-  // Sends frames of one packet, which contains the low byte of the frame's number. Every hundredth frame is a key
-  // frame.
+  // Sends frames that have a single packet each. The packet ends with the low byte of the frame's number. Every
+  // hundredth frame is a key frame.
   void put_frames(int first, int end) {
     for (int n = first; n < end; ++n) {
       char payload[8];

@@ -94,7 +94,7 @@ StreamItem next_rtsp_item(std::span<const uint8_t> stream, const RtspPeer& from)
   if (stream.empty()) return {};
   const uint8_t first = stream[0];
   if (first == '$') return interleaved_packet(stream, from);
-  // Some servers send these bytes after a body, though its length doesn't include them.
+  // Some servers send these bytes after a body, but don't count them in its Content-Length.
   if (first == '\r' || first == '\n' || first == 0) return {Kind::Skipped, 1};
   if ((first >= '0' && first <= '9') || ((first | 32) >= 'a' && (first | 32) <= 'z')) return message(stream, from);
   USYS_LOG("CRtspSock::RecvTcpPacket, bad header, peer=%s:%hu", from.address.c_str(), from.port);

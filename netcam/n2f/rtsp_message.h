@@ -29,11 +29,11 @@ struct RtspPeer {
 };
 RtspPeer rtsp_peer(std::string_view url);
 
-// Returns the next message or video packet of a stream. A message has at most 4096 bytes, and its body at most 4000. If
-// the result is Broken, the log has the reason.
+// Returns the next message or video packet of a stream. The head of a message has at most 4096 bytes, and its body at
+// most 4000. If the result is Broken, the log has the reason.
 StreamItem next_rtsp_item(std::span<const uint8_t> stream, const RtspPeer& from);
 
-// These functions read the head of a message. Upper and lower case are the same in the names of lines.
+// These functions read the head of a message. They find a line by its name, in upper or lower case.
 int rtsp_status(std::string_view head);  // returns 0 if the message isn't a reply, but a request from the server
 std::vector<std::string_view> rtsp_headers(std::string_view head, std::string_view name);
 // Returns the value of the first line with this name, or nothing if there is none.

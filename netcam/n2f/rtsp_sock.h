@@ -25,7 +25,8 @@ class CRtspSock final : public CBaseSocket {
   std::optional<uint64_t> do_what_is_due() override;
 
  private:
-  // Shows which request was sent last.
+  // How far the session has come. In the states Options to Play, the request of this name was sent and its reply is
+  // awaited.
   enum class State { Connecting, Options, Describe, DescribeWithLogin, Setup, Play, Playing };
 
   bool interleaved() const { return request_.protocol == Protocol::Tcp; }

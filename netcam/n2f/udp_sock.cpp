@@ -9,7 +9,8 @@
 namespace quorlan {
 namespace {
 
-// The number of CheckAlive() calls that a channel survives without a sign of life from its peer.
+// The number of CheckAlive() calls that a channel in both directions survives without a keep-alive message or an RTCP
+// report from its peer.
 constexpr uint32_t kSilentChecks = 3;
 constexpr int kMostReports = 256;  // the most RTCP reports that are read at one check
 

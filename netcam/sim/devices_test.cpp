@@ -120,7 +120,7 @@ TEST(Devices, FallSilentAndComeBack) {
   camera.set_para(QUORLAN_PARA_GAMMA, 55);
   camera.silent_control = camera.silent_discovery = false;
   EXPECT_TRUE(eventually([] { return Library::lists({"qzBARE 1", "qzSIM1 1"}); }));
-  // A listener that stayed is told about the value that has changed meanwhile.
+  // The listener is told about the parameter that has changed while the camera was missing from the list.
   EXPECT_TRUE(heard->was_told(QUORLAN_PARA_GAMMA, 55));
   device_table()->leave(heard.get());
 }

@@ -12,9 +12,9 @@ namespace netsim {
 class LivePicture {
  public:
   LivePicture(Camera& camera, const CameraOptions& options);
-  // Returns the present picture, with rows from the top and the colours in the order blue, green, red. Each call moves
-  // the automatic modes on by a step, and tells the library which parameters they have changed. Any thread may call
-  // this function.
+  // Returns the present picture, with rows from the top and the colours in the order blue, green, red. At each call,
+  // the automatic modes adjust the camera's parameters by a step, and the library is told of each change. Any thread
+  // may call this function.
   std::vector<uint8_t> take(int width, int height);
   int64_t bits_per_second() const;  // returns the bit rate for video in which every frame is a key frame
   std::vector<uint8_t> still(int width, int height);  // returns the present picture as JPEG

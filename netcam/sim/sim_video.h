@@ -28,7 +28,7 @@ class Video {
   Video(Camera& camera, const CameraOptions& options, Services& services);
   ~Video();
   void set_size(int width, int height);
-  std::shared_ptr<const Clip> clip(bool jpeg);  // returns the clip, which is made at the first request
+  std::shared_ptr<const Clip> clip(bool jpeg);  // returns the clip, and encodes it first if there is none yet
 
   Camera& camera;
   const CameraOptions& options;

@@ -23,7 +23,7 @@ std::string without_secrets(std::string_view text) {
       at = std::min(text.find_first_of("\r\n", header), text.size());
       continue;
     }
-    // Replaces everything in a URL up to its last "@" by ***, since a password may contain any character.
+    // Replaces everything between "://" and the last "@" of a URL by ***, since a password may contain any character.
     if (const size_t url = word.find("://"), login = word.rfind('@'); url < login && login != std::string_view::npos) {
       out.append(word.substr(0, url + 3)).append("***");
       word.remove_prefix(login);

@@ -73,7 +73,8 @@ class usys_reactor : public usys_smartptr_mtbase {
   void post_task(std::function<void()> task, bool run_inline = false);
   void notify() { wake_.set(); }  // wakes the thread, which then asks all sockets again whether they want to write
 
-  // Waits for sockets no longer than this, serves those that are ready, and returns their number.
+  // Waits until a socket is ready, but no longer than this many milliseconds, or without a limit if the number is -1.
+  // Serves the sockets that are ready, and returns their number.
   int handle_events(int milliseconds);
 
  private:

@@ -114,7 +114,8 @@ class CameraPort {
   virtual void write(P, V& /*v*/, int /*part*/, bool /*held*/) {}
   // Sets the property to its defaults and returns them. Some devices then continue to adjust the value automatically.
   virtual V reset(P);
-  // Called when the user has released the slider. Some devices treat the last value differently.
+  // Called with the last value when the user has released the slider. Some devices treat it differently from the
+  // earlier ones.
   virtual void released(P, const V&) {}
   virtual void event(int /*id*/) {}  // called for each event of the camera, which the live window passes on
   virtual void poll() {}             // called each second, for devices that don't report their changes

@@ -5,8 +5,8 @@
 
 namespace panel {
 
-// The positions of an exposure slider. The time grows with the cube of the position, so that short times are as easy to
-// set as long ones. The ends of the slider are exactly the shortest and the longest time.
+// The lowest and the highest position of an exposure slider. The time grows with the cube of the position, so that
+// short times are as easy to set as long ones. The ends of the slider are exactly the shortest and the longest time.
 struct SliderRange {
   int low, high;
 };

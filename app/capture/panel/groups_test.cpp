@@ -45,7 +45,7 @@ TEST_F(Pane, LevelsByChannel) {
   enter("left", "300");
   EXPECT_EQ(camera.low, (Levels{0, 0, 100, 0}));
   EXPECT_EQ(camera.high, (Levels{255, 255, 255, 255}));
-  choose(channels, 3);  // chooses all colours: the shown range includes that of each colour
+  choose(channels, 3);  // chooses all colours; the boxes now show a range that includes the range of each colour
   at<ui::NumberBox>(kHistogram, "right")->stepBy(-5);
   EXPECT_EQ(camera.low, Levels{});
   EXPECT_EQ(camera.high, (Levels{250, 250, 250, 255}));

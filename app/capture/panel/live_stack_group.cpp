@@ -79,7 +79,7 @@ void CCameraLiveStackDlg::UpdateControls() {
   for (QLabel* const text : {input_, output_, status_}) text->clear();
 }
 
-// ---- The run
+// ---- Start, progress and end of the stacking
 
 bool CCameraLiveStackDlg::start() {
   stop();
@@ -138,7 +138,7 @@ void CCameraLiveStackDlg::OnTimer() {
   output_->setText(QString::number(frames_out_));
 }
 
-// ---- The user
+// ---- The user's actions
 
 std::optional<int> CCameraLiveStackDlg::number() const {
   const int64_t typed = number_->number().value_or(0);
@@ -161,7 +161,7 @@ void CCameraLiveStackDlg::OnAlign(bool on) {
   if (engine_) engine_->align = on;
 }
 
-// ---- The camera
+// ---- Changes of the camera
 
 void CCameraLiveStackDlg::Detach() {
   stop();

@@ -58,7 +58,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void stop();   // ends the run, and opens its stack in an image window
   // Takes each frame of the camera; called on the camera's thread.
   void livestack_frame_hook(const DibView& frame, const Light&);
-  // Gets each new stack, and the progress. Called on the engine's thread.
+  // Gets each new stack, and the status of the stacking. Called on the engine's thread.
   void livestack_result_callback(livestack::LiveStackStatus, const PackedDib& stack, const Light&);
 
   QCheckBox *enable_, *align_;
@@ -68,7 +68,8 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   QLabel *input_, *output_, *status_;
   QTimer timer_;
 
-  // engine_ and display_callback_ change only while neither livestack_frame_hook() nor the engine's thread can run.
+  // engine_ changes only while livestack_frame_hook() can't run, and display_callback_ only while the engine's thread
+  // doesn't run.
   std::unique_ptr<livestack::ipex_livestack> engine_;
   DovrinShow display_callback_;
   Form form_;  // form of the frames that the present run stacks

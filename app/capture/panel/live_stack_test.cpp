@@ -96,7 +96,7 @@ TEST_F(Simulated, AStackBeginsAnewWhenAParameterGroupBringsOtherBits) {
   ASSERT_GE(camera->put_Option(ZENTRIX_OPTION_BITDEPTH, !deep), 0);
   pane->ReadBack();
   EXPECT_EQ(shell.views().size(), 2u);
-  // Frames of the old depth may still be queued, so the test waits for more frames than those.
+  // A few frames of the old depth may still be queued. The test waits for more frames, so that some have the new depth.
   EXPECT_TRUE(eventually([&] { return output() > before + 9; }));
   push(group, "align");
   camera->put_Option(ZENTRIX_OPTION_BITDEPTH, deep);  // resets the depth, which the camera would keep for the next test

@@ -35,7 +35,9 @@ void measure() {
   open_source(dovrin_enum().at(0));
   run_for(1000);
   for (panel::Section* section : pane.sections()) section->set_collapsed(false);
-  ui::control<QAbstractButton>(pane, "auto_exposure")->click();  // clicking this box makes the pane update its groups
+  // set_collapsed() doesn't tell the groups that they are open. The pane tells them as soon as a setting changes, and
+  // only then the histogram gets its data.
+  ui::control<QAbstractButton>(pane, "auto_exposure")->click();
   run_for(100);
   pane.ensureWidgetVisible(ui::control(pane, "graph"));
 

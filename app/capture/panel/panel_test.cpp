@@ -1,4 +1,5 @@
-// Tests the scale and texts of exposure times, the dialog for them, and the groups' rows.
+// Tests the texts of exposure times, their slider scale, the dialog that asks for an exposure time, and the rows of the
+// groups.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>

@@ -214,7 +214,7 @@ class NativePort : public CameraPort {
         camera_->put_WhiteBalanceGain(gain);
         break;
       }
-      case P::WbOnePush:  // starts the measurement; an event reports its end
+      case P::WbOnePush:  // starts a measurement of the white balance; an event reports its end
         if (camera_->put_TempTintInit(nullptr, nullptr) == E_NOTIMPL) camera_->AwbInit(nullptr, nullptr);
         break;
       case P::BlackBalance: {

@@ -7,7 +7,7 @@
 namespace panel {
 namespace {
 
-using Ids = std::array<int, 3>;  // ids of the camera's parameters for the values of a property, or 0 for none
+using Ids = std::array<int, 3>;  // the id of the camera's parameter for each value of a property, or 0 for none
 struct Para {
   P prop;
   Ids ids;

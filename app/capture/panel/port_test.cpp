@@ -52,7 +52,7 @@ TEST_F(NativePortTest, ExposureShowsWhatTheCameraMakesOfIt) {
   V v{54321};
   port->write(P::ExpoTime, v, 0, false);
   EXPECT_EQ(v, (V{54321, 50000}));
-  write(P::ExpoTime, {57000});  // the camera exposes for the same time as before, so the countdown doesn't start again
+  write(P::ExpoTime, {57000});  // the camera still exposes for 50000 microseconds, so the live window isn't told again
   EXPECT_EQ(window.exposures, std::vector{50000u});
   camera.ExpoTime = 90000;  // automatic exposure has changed the time
   port->event(ZENTRIX_EVENT_EXPOSURE);
@@ -286,7 +286,7 @@ TEST_F(VideoPortTest, AutomaticModesAreFlagsAndAreWatched) {
   EXPECT_TRUE(control(*group, "time")->isEnabled());
   EXPECT_EQ(control<QSlider>(*group, "time")->value(), -3);
 
-  // The default that the device reports is outside the control's range, so another value is set.
+  // The default that the device reports is outside the control's range, so the pane sets its own default.
   control<QPushButton>(show("CCameraWBUvcDlg"), "defaults")->click();
   EXPECT_EQ(sets.back(), (Sets::value_type{kControlWhiteBalance, 6503, kControlAuto}));
   EXPECT_TRUE(control<QCheckBox>(*group, "auto_white")->isChecked());
@@ -316,7 +316,7 @@ TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   dovrin_get_nxp(nxp, 14, item);
   EXPECT_EQ(item, 0x2112);
 
-  // In the mode "roi" the gains are read for a while after each request, and then no more.
+  // In the mode "roi" the gains are read only a few times after each measurement.
   control<QRadioButton>(*group, "roi")->click();
   for (int i = 0; i < 5; ++i) port->frame_arrived(), port->poll();
   dovrin_put_nxp(nxp, 14, 0x3012);

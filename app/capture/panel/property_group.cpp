@@ -69,7 +69,7 @@ bool share_line(const Row& a, const Row& b) {
   return (push(a) && push(b)) || (a.kind == Kind::Check && b.kind == Kind::Check && b.when.prop == P::None);
 }
 
-// ---- Values and the positions of their slider
+// ---- Conversion between values and slider positions
 
 // Returns the unit of a slider's value in microseconds if the slider has a cubic scale. Returns 0 if the slider's
 // position is the value itself.
@@ -184,7 +184,7 @@ void PropertyGroup::make_slider(Line& line, QBoxLayout& column) {
   connect(slider, &QSlider::sliderReleased, this, [this, &row] { released(row); });
 }
 
-// ---- From the camera
+// ---- Reading the camera's values and showing them
 
 void PropertyGroup::Refresh() {
   for (auto& [p, state] : states_) {
@@ -307,7 +307,7 @@ bool PropertyGroup::held(P p) const {
       lines_, [&](const Line& line) { return line.row.prop == p && line.slider && line.slider->isSliderDown(); });
 }
 
-// ---- To the camera. A write may take a while, and this group may be deleted before the write returns.
+// ---- Writing values to the camera. A write may take a while, and this group may be deleted before the write returns.
 
 void PropertyGroup::write(const Row& row, int64_t value, bool held) {
   if (!port()) return;

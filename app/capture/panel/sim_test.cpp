@@ -44,7 +44,8 @@ struct Cooled : Simulated {
   static std::ptrdiff_t bright_bytes() {
     const PackedDib image = picture();
     const DibView v = image.view();
-    // The frame's first samples hold its number, so four rows at the top and four at the bottom aren't counted.
+    // The first samples of a frame hold its number. They may be at the top or at the bottom of the picture, so four
+    // rows at each end aren't counted.
     const uint8_t* const end = v.rows + v.stride * static_cast<size_t>(v.height - 4);
     return std::count_if(v.rows + 4 * v.stride, end, [](uint8_t byte) { return byte > 100; });
   }
@@ -52,8 +53,8 @@ struct Cooled : Simulated {
   QFile cover{folder.filePath("cover")};
 };
 
-// Two cameras of one model are connected. The list of devices may then show a camera with another name than before, but
-// the camera must keep its magnification.
+// Two cameras of one model are connected. The list of devices may then show the same camera under another name than
+// before, but the camera must keep its magnification.
 TEST_F(Simulated, ACameraKeepsItsMagnificationBesideAnotherOfItsModel) {
   magnifications().put({{"10X", 500000, "mm"}}, -1);
   ASSERT_NO_FATAL_FAILURE(open("Usb2CmosF3M1"));

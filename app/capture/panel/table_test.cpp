@@ -94,7 +94,7 @@ struct Table : Simulated, testing::WithParamInterface<Device> {
 
   static constexpr int kPatience = 100;  // number of frames after which the test gives up
 
-  // Returns the picture once earlier settings have taken effect.
+  // Waits until earlier settings have taken effect, and returns the look of the picture.
   Look steady() {
     if (at_rest) return *std::exchange(at_rest, std::nullopt);
     Look before(picture());
@@ -196,7 +196,7 @@ struct Table : Simulated, testing::WithParamInterface<Device> {
       return platform::tick_ms() - start;
     };
     auto* const sizes = at<QComboBox>("CCameraPreviewDlg", "live_size");
-    // The last size is the smallest, and fast at every speed, so this is the one before it.
+    // Chooses the last size but one. The last size is the smallest, and its frames come fast at every speed.
     choose(sizes, sizes->count() - 2);
     slider.setValue(slider.minimum());
     const uint64_t slow = milliseconds();

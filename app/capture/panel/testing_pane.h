@@ -48,7 +48,7 @@ struct Pane : WithPane {
   ~Pane() override { AttachCamera({}); }
   SetCameraFake& new_camera(FakeCameraOptions options = {}) { return cameras.emplace_back(std::move(options)); }
   void attach(SetCameraFake& camera, uint32_t flags = 0, bool colour = true) {
-    // no real source has this handle
+    // The handle ~0 belongs to no real source.
     CameraContext context{.kind = kSourceNative, .handle = ~0ull, .camera = {.zentrix = &camera}, .colour = colour};
     context.model.flags = flags;
     AttachCamera(context);

@@ -132,7 +132,7 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
   line({sequence_, count_, options_});
 
   connect(source_, &QComboBox::activated, this, &CCameraTriggerDlg::choose_source, Qt::QueuedConnection);
-  connect(time_, &TimeBoxes::edited, this, [this] {  // no message appears while a time is only half typed
+  connect(time_, &TimeBoxes::edited, this, [this] {  // a wrong time causes no message while it is being typed
     if (const auto time = time_->time(true)) machine_.put_trigger_time(*time);
   });
   connect(single_, &QPushButton::clicked, this, [this] { toggle(TriggerState::Single); });
@@ -142,7 +142,7 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
           [this] { ui::Modal<CSequenceOptionsDlg>(this, format() == kFormatRaw).run(); });
 }
 
-// ---- The camera
+// ---- Changes of the camera
 
 void CCameraTriggerDlg::Detach() {
   StoreModeExposures();
@@ -196,7 +196,8 @@ void CCameraTriggerDlg::OnNotice(Notice notice) {
 }
 
 void CCameraTriggerDlg::OnCameraFlags() {
-  // The recording may have ended at its limit, or by the record command. Then its triggers end, too.
+  // The recording may have ended by itself at its limit, or by the record command. The triggers for its frames must
+  // end, too.
   if (machine_.status().state == TriggerState::Recording && !(camera_context().mask & kFlagRecording)) machine_.stop();
   UpdateModeControls();
 }
@@ -246,7 +247,7 @@ void CCameraTriggerDlg::UpdateModeControls() {
   if (!idle && !external) live_->setEnabled(false);
 }
 
-// ---- The user. The camera may be gone when a message or dialog has closed.
+// ---- The user's actions. The camera may be gone when a message or dialog has closed.
 
 std::optional<TriggerMachine::Shot> CCameraTriggerDlg::shot() {
   const auto time = time_->time(false);
@@ -303,7 +304,7 @@ void CCameraTriggerDlg::sequence() {
 void CCameraTriggerDlg::record() {
   const auto records = [] { return (camera_context().mask & kFlagRecording) != 0; };
   if (machine_.status().mode == TriggerMode::Video) return CaptureGroup::record();
-  // This ends the recording, and then OnCameraFlags() stops the triggers.
+  // Ends the recording; OnCameraFlags() then stops the triggers.
   if (records()) return live_host().ToggleRecord();
   const auto next = shot();
   if (!next) return;

@@ -1,4 +1,4 @@
-// Tests the trigger: the state machine with a simulated clock, and the group.
+// Tests the trigger: its state machine with a simulated clock, and its group in the pane.
 #include <QSlider>
 
 #include "app/capture/panel/testing_pane.h"

@@ -345,7 +345,7 @@ TEST(Gallery, follows_the_open_images) {
   FakeShell shell;
   auto* const gallery = new CExhibitView;
   shell.new_child(Gallery, gallery, {});
-  press(gallery, Qt::Key_C, Qt::ControlModifier);  // copies while there is no tile yet
+  press(gallery, Qt::Key_C, Qt::ControlModifier);  // there is no tile yet, so nothing is copied
   CScopeView* const first = shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/a.png"});
   CScopeView* const second = shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/b.png"});
   shell.open_image({.image = plain(30, 30, 1)}, {.path = "/x/c.png"});

@@ -141,8 +141,8 @@ struct FolderWatch::State {
         if (fd >= 0) close(fd);
       }
     } changes;
-    // The watch begins before the first reading, so that no change in between is missed. If inotify fails, the folder
-    // is read every few seconds.
+    // The watch begins before the first reading, so that no change in between is missed. If inotify fails, only the
+    // folder's modification time is checked, every few seconds.
     if (changes.fd >= 0) {
       inotify_add_watch(changes.fd, folder.c_str(),
                         IN_CREATE | IN_CLOSE_WRITE | IN_MOVE | IN_DELETE | IN_ATTRIB | IN_DELETE_SELF | IN_MOVE_SELF);

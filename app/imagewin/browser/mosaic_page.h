@@ -25,7 +25,7 @@ struct MosaicLayout {
   int per_page() const { return columns * rows; }
 };
 
-// Returns the place of each picture with its caption, row by row, in mm from the paper's corner.
+// Returns the place of each picture with its caption, row by row, in mm from the paper's top-left corner.
 std::vector<QRectF> mosaic_cells(QSizeF paper, const MosaicLayout&);
 
 class CMosaicDlg : public ui::Dialog {

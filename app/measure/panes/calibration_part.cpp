@@ -69,7 +69,7 @@ void CalibrationPart::OnCalibrate(double coarse) {
     if (has_shell()) shell().refresh_commands();
   });
   dialog_->SetLine(ends_[0], ends_[1]);
-  // The dialog opens in a corner of the view, but below the line.
+  // The dialog opens in the lower right corner of the view, or further down if it would cover the line there.
   dialog_->adjustSize();
   const QRect view(host_.widget()->mapToGlobal(QPoint()), host_.widget()->size());
   const QSize size = dialog_->size() + QSize(16, 40);  // includes the dialog's frame

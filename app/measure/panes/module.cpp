@@ -97,7 +97,7 @@ template <class Pane>
 QWidget* make() {
   return g_astro_mode ? nullptr : new Pane;
 }
-// The docks own the panes and give them their colours.
+// The docks own the panes.
 constexpr DockRow kDocks[] = {{Dock::MeasurementList, "ids_layer_sheet", make<CMeasurementPane>},
                               {Dock::Layers, "ids_layer_layer", make<CLayerPane>},
                               {Dock::Properties, "ids_layer_measurement", make<CPropertyPane>}};

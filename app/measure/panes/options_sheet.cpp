@@ -121,7 +121,8 @@ class CExportPage final : public ui::SheetPage {
   QCheckBox* const ask_ = add<QCheckBox>("ask");
 };
 
-// Chooses which columns the measurement list has, and in which order. The first two columns stay.
+// Chooses which columns the measurement list has, and in which order. The first two columns can be neither hidden nor
+// moved.
 class CMeasureListPage final : public ui::SheetPage {
  public:
   CMeasureListPage() {

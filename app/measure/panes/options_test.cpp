@@ -227,7 +227,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
     parts.push_back(std::make_unique<CalibrationPart>(host, kind));
     return parts;
   });
-  units().choose(3);  // millimetres
+  units().choose(3);  // chooses millimetres
   CScopeView* const view = shell.open_image({.image = blank(600, 400)}, {.zoom = {1, 1}});
   view->frame()->parentWidget()->resize(700, 500);
   auto* const part = view->part<CalibrationPart>();
@@ -260,7 +260,8 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(part->end(1), QPointF(600, 200));
   EXPECT_FALSE(drag({300, 220}, {310, 220}));
 
-  // The line is slanted now. If lines mark its ends, each of them reaches from border to border.
+  // This drag makes the line slanted. If the line's ends are marked by lines across it, each of these reaches to the
+  // borders of the picture.
   EXPECT_TRUE(drag({600, 200}, {400, 100}));
   for (const bool lines : {true, false}) {
     Setting<bool>{"Settings", "EndPoint"}.write(lines);

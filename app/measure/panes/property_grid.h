@@ -66,7 +66,8 @@ class PropertyGrid : public QTreeWidget {
  private:
   friend class GridDelegate;
   const GridItem* item_at(const QModelIndex&) const;  // returns null for a group's title, or if the item is gone
-  // Calls `run` after the click has been handled. A dialog that opened inside the click would keep the tree waiting.
+  // Calls `run` after the click has been handled. If a dialog opened while the tree still handles the click, the tree
+  // would have to wait for it.
   void later(void (PropertyGrid::*run)(int, int), int group, int item);
   void choose_font(int group, int item);
   void choose_other_colour(int group, int item);

@@ -22,7 +22,7 @@ class CPropertyPane final : public MeasurePane {
 
   PropertyGrid* const grid_;
   PropertyRows cachedRows_;  // the rows that the pane shows now
-  uint64_t shownShape_ = 0;  // serial number of the selected shape, or 0 unless exactly one is selected
+  uint64_t shownShape_ = 0;  // serial number of the selected shape, or 0 if none or several are selected
   int vertex_ = 0;           // index of the polygon's vertex that is shown
 };
 

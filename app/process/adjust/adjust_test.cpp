@@ -149,7 +149,7 @@ TEST_F(Adjust, choices) {
     Cmd command;
     const char* button;
     Change expected;
-    const char* name;  // null if the command has nothing to do
+    const char* name;  // the name of the undo entry, or null if the command has nothing to do
   } cases[] = {
       {Cmd::ColorQuantize, "bits_4", [](PackedDib& image) { return dib_set_bit_count(image, 4); },
        "Color Quantize: 4-bit"},
@@ -215,7 +215,8 @@ TEST_F(Adjust, invert_and_gray_scale) {
 }
 
 TEST_F(Adjust, auto_level_and_contrast_cut_what_the_user_has_set) {
-  Setting<int>{"Brenlow/Adjust", "low_level"}.write(5000);  // the limit of 999 counts instead, which is nearly a tenth
+  // This is above the limit, so 999 is used: nearly a tenth of the samples.
+  Setting<int>{"Brenlow/Adjust", "low_level"}.write(5000);
   Setting<int>{"Brenlow/Adjust", "high_contrast"}.write(900);
   const std::string dark = "0", most(10, '5'), bright = "9";
   CScopeView& view = open(picture_of(dark + most + most + bright));

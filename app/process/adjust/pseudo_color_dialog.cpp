@@ -16,8 +16,8 @@ CPseudoColorDlg::CPseudoColorDlg(QWidget* parent, ImageEdit& edit) : PreviewDial
   page->addWidget(add_buttons());
   localise("IDD_PSEUDOCOLOR");
 
-  // An entry's colour depends on its grey and not on its index, since commands on tones may have changed the order of
-  // the greys.
+  // An entry of the table gets its colour by its grey and not by its index, since commands on tones may have changed
+  // the order of the greys.
   std::vector<uint8_t> greys;
   const DibView image = edit.before().view();
   for (int i = 0; i < image.colours; ++i) greys.push_back(image.table[4 * i]);

@@ -205,7 +205,7 @@ TEST_F(Jobs, HdrTakesWindowsOfOneSize) {
   EXPECT_EQ(fused->calibration(), 2500);
   EXPECT_THAT(answers.asked, ElementsAre(format_text(lintavo_string("ids_imagesizenotsame"), "small")));
 
-  const CExhibitView gallery;  // the gallery treats the result like any other image
+  const CExhibitView gallery;  // the gallery offers the new image, too
   EXPECT_TRUE(run(Cmd::Hdr, Gallery, {[&](QDialog& dialog) {
                     EXPECT_EQ(titles(dialog, "available").size(), 4);
                     select(dialog, "available", {0, 3});

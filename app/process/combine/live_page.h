@@ -36,9 +36,9 @@ class LivePage : public ui::SheetPage {
 
 void bring_live_window();  // brings the live window to the front, if there is one
 
-// Shows the wizard with ask(frames), and then makes the image with work(answer, frames). If that doesn't give a
-// complete image, the wizard opens again with the same frames, until the user cancels: the specimen has moved by now,
-// so the frames can't be taken again.
+// Shows the wizard with ask(frames), and then makes the image with work(answer, frames). If the image isn't complete,
+// the wizard opens again with the same frames, until the user cancels. The specimen may have moved, so the same frames
+// can't be taken again.
 template <class Ask, class Work>
 void combine_live_frames(Ask ask, Work work) {
   ImageList frames;

@@ -83,8 +83,8 @@ TEST_F(Stacking, GivesTheMeanOfWhatLiesOverTheFirstFrame) {
       stack({{first, moved, blank(320, 240, 24), specimen(20, 20, 400, 300), {}, moved, moved}});
   ASSERT_TRUE(view);
   EXPECT_EQ(view->image().resolution(), Point32{});
-  // The first frame is stacked with three darker ones. At the left edge these have no data, so the first frame stays as
-  // it is.
+  // The first frame is stacked with three darker ones. These don't reach the left edge, so there the result is like the
+  // first frame.
   const auto difference = [&](int left, int right) {
     double sum = 0;
     for (int y = 20; y < 220; ++y)

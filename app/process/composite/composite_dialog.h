@@ -22,8 +22,8 @@ bool is_composite_source(const CScopeView&);
 
 class CDialogColorComposite : public ui::Dialog {
  public:
-  // Offers the images that have this view's size now. While the dialog is open, their windows can be edited, but not
-  // closed.
+  // Offers all images that have the same size as this view when the dialog opens. Until it is closed, their windows can
+  // be edited, but not closed.
   CDialogColorComposite(QWidget* main_frame, const CScopeView&);
   void done(int result) override;
 

@@ -1,6 +1,6 @@
 // The list of fluorescent dyes and its ".dye" file. The factory's copy is in the program's folder, the user's copy in
 // the data folder. The file has a header line, then a line for each dye (emission, excitation, red, green, blue and
-// name, with tabs between them), then a line with five times -1.
+// name, with tabs between them), and at the end a line that has the number -1 five times.
 #pragma once
 #include <QByteArray>
 #include <QString>
@@ -19,7 +19,7 @@ struct DyeRecord {
 };
 
 struct DyeList {
-  QByteArray header = "Emission\tExcitation\tRed\tGreen\tBlue\tName";  // any text, without its line end
+  QByteArray header = "Emission\tExcitation\tRed\tGreen\tBlue\tName";  // the file's first line, which may have any text
   std::vector<DyeRecord> dyes;                                         // sorted by name
   bool complete = false;                                               // whether the file had its end line
 

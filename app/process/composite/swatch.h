@@ -21,4 +21,4 @@ class CExtraColorButton : public QPushButton {
 };
 
 QString colour_text(ColorRef);            // returns a text such as "Red: 255, Green: 000, Blue: 000"
-int colour_distance(ColorRef, ColorRef);  // returns the sum of the squared differences
+int colour_distance(ColorRef, ColorRef);  // returns the sum of the squared differences in red, green and blue

@@ -181,8 +181,8 @@ void CountPart::show_count(PackedDib drawn) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  // An empty name adds no undo entry. Instead the image goes into the last entry that isn't a cut. The view shows that
-  // entry's image when the user has removed all cuts.
+  // With an empty name there is no new undo entry. Instead the image replaces that of the last entry that isn't a cut.
+  // That entry's image is shown again when the user has removed all cuts.
   view_.ReplaceImage(std::move(image), {});
 }
 

@@ -47,7 +47,7 @@ void TextDib::text_dib_draw(const QString& text, int x, int y, ColorRef colour, 
     left += drawn.advance;
   }
   if (invert) {
-    // If the brightness of a pixel and its inverse differs by less, the inverse is hardly visible.
+    // The inverse of a pixel is hardly visible if its brightness differs from the pixel's by less than this.
     constexpr int kSeen = 80;
     size_t hidden = 0;
     int64_t sum = 0;

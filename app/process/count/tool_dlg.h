@@ -28,7 +28,8 @@ class CountToolDlg : public ui::Dialog {
  public:
   const CountSetup& setup() const { return setup_; }
   virtual CountOptions options() const;
-  // Gets the pixel under the mouse, whose y counts from the top, or nothing when the mouse is outside the image.
+  // Called when the mouse has moved, with the pixel under the mouse (y counts from the top), or with nothing when the
+  // mouse is outside the image.
   virtual void hover(std::optional<Point32>) = 0;
   // Called for a click on the image; returns whether the dialog has used the click.
   virtual bool pick(Point32) { return false; }

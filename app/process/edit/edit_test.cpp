@@ -122,7 +122,7 @@ TEST_F(Preview, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_true_fai
     wait_for([&] { return begun == 1; });
     preview.show([](PackedDib&) { return Result::NoMemory; });
     wait_for([&] { return !answers.asked.empty(); });
-    preview.when_shown([] { FAIL(); });  // tries the failed request again, which fails again
+    preview.when_shown([] { FAIL(); });  // tries the failed request again, and it fails again
     wait_for([&] { return answers.asked.size() == 2; });
     preview.show([](PackedDib&) { return Result::Failed; });
     wait_for([&] { return answers.asked.size() == 3; });

@@ -1,4 +1,4 @@
-// Finds the scale of an image that a command has made of several others: the scale that all of these share.
+// Finds the scale of an image that a command has made of several others: the scale that those others share.
 #pragma once
 #include <span>
 

@@ -64,5 +64,6 @@ class FilterPage : public ui::SheetPage {
   const char* undo_key_;
   QHBoxLayout* columns_;
   std::map<const Setting<int>*, Value> values_;
-  bool showing_ = false;  // whether set_value is changing a control, whose signal then doesn't come from the user
+  // Whether set_value is changing a control; then the control's signal doesn't mean an edit by the user.
+  bool showing_ = false;
 };

@@ -75,7 +75,7 @@ class CFilterSheet : public ui::PageSheet {
     follow_picture();
   }
 
-  // Returns the number of the current entry of the undo history, or of the entry that lies `rows` rows before.
+  // Returns the number of the undo entry that lies `rows` rows before the current one, or 0 if there is none.
   uint64_t step(int rows) const {
     const UrEntry* const entry = view_ ? view_->history().at(view_->history().current() - rows) : nullptr;
     return entry ? entry->number : 0;

@@ -12,9 +12,10 @@ class QSpinBox;
 
 class CKerStructDlg : public ui::Dialog {
  public:
-  // `opening` is no larger than the grid. The list outlives the dialog, and the caller saves it.
+  // `opening` must fit into the grid. The list outlives the dialog, and the caller saves it.
   CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel& opening);
-  std::optional<int> stored_row() const { return stored_row_; }  // returns nothing if the list hasn't changed
+  // Returns the row of the stored kernel, or nothing if the list hasn't changed.
+  std::optional<int> stored_row() const { return stored_row_; }
   void accept() override;
 
  private:

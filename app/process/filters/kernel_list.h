@@ -13,8 +13,8 @@ class KernelList {
  public:
   explicit KernelList(KernelKind kind) : kind_(kind) {}
 
-  // Loads the file. Of a damaged file, keeps the readable kernels, renames the file and tells the user. Without a file,
-  // or if nothing can be read, the list gets the built-in kernels.
+  // Loads the file. If the file is damaged, keeps the kernels that can be read, renames the file and tells the user.
+  // Without a file, or if nothing can be read, the list gets the built-in kernels.
   void load();
   // Fills the list with the built-in kernels and saves it; a former file with other kernels is kept as <name>.old.
   void start_anew();

@@ -39,7 +39,7 @@ TEST_F(KernelFile, IsWrittenInThePresentForm) {
       {kOne + kA, kOne + kA},
       {"FFFFFFFF 00000000", "FFFFFFFF 00000000"},
       {kTwo + kB + kA, kTwo + kA + kB},
-      // The older form, in which a 0 stands for 1.
+      // The older form of the file, in which a weight of 0 stands for 1.
       {"01000000" + kOnePoint + "02000000 41E4 00000000", kOne + kOnePoint + "02000000 4100E400 01000000"},
       // The anchor (5, -1) is moved into the grid of 2 x 2, and the point stays in its cell (0, 1).
       {kOne + "02000000 02000000 05000000 FFFFFFFF 01000000 07000000 FBFFFFFF FEFFFFFF 00000000 02000000",

@@ -212,8 +212,8 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
-// The steps before the second run are removed from the history. Undo must stop there: further back it would also take
-// back work that nothing could restore.
+// The history has forgotten the steps between the opened picture and the second run. Undo must stop at that run:
+// further back it would take back the forgotten steps, too, and nothing could restore them.
 TEST_F(Sheet, UndoEndsWhereOlderStepsWereForgotten) {
   CScopeView& view = open(random_image(31, 27, 24));
   run(view, Cmd::Deinterlace);

@@ -152,7 +152,7 @@ struct MeasuredPicture : CommandTest {
 TEST_F(MeasuredPicture, keeps_its_measurements_on_their_objects) {
   using namespace measure;
   load_unit_file({});
-  units().choose(4);  // micrometers
+  units().choose(4);  // chooses micrometres
   const auto near = [](int x, int y, int px, int py) { return std::abs(x - px) < 8 && std::abs(y - py) < 8; };
   const PackedDib two_dots = testing_dib::make24(400, 200, [&](int x, int y) {
     const int v = near(x, 199 - y, 31, 40) || near(x, 199 - y, 292, 40) ? 0 : 255;
@@ -273,7 +273,7 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
       dialog.accept();
     });
   };
-  enter("0.25");  // in micrometers
+  enter("0.25");  // this means 0.25 pixels per micrometre
   EXPECT_EQ(view.calibration(), 250000);
   EXPECT_EQ(view.image().resolution(), Point32{});
   EXPECT_TRUE(view.image_modified());
@@ -285,7 +285,8 @@ TEST_F(ImageCommands, resolution_calibrates_without_an_undo_entry) {
 
   PackedDib dots = picture_of("12/34");
   dots.set_resolution({250000, 250000});
-  // The dialog proposes the dots per inch of the file, which are no scale until the user types them.
+  // The dialog proposes a scale that follows from the file's resolution. That scale counts only after the user has
+  // typed it.
   CScopeView& scanned = open(dots);
   EXPECT_EQ(scanned.calibration(), 0);
   run(scanned, Cmd::Resolution, [](ui::Dialog& dialog) {

@@ -1,5 +1,5 @@
-// Measures the drawing of image dialogs while the mouse drags: compares a frame of the surface plot of 20 megapixels
-// with one of 0.3 megapixels.
+// Measures how long the surface plot takes for one frame while the user turns it with the mouse. Compares an image of
+// 20 megapixels with one of 0.3 megapixels.
 #include <cmath>
 #include <cstdio>
 #include <vector>

@@ -22,7 +22,7 @@ class CProfileDlg : public ui::Dialog {
  private:
   void add_tools(QToolBar&);
   void follow(CScopeView&);
-  void refresh_soon();  // refreshes once for many changes
+  void refresh_soon();  // refreshes the profile a little later, so that many changes cause a single refresh
   void RefreshFromView();
   void choose_background();
   void save_image();

@@ -48,7 +48,8 @@ Node between(const Node& a, const Node& b, float x) {
   return {x, a.y + t * (b.y - a.y), a.depth + t * (b.depth - a.depth), a.height + t * (b.height - a.height)};
 }
 
-// Returns the first sample whose middle is not before a coordinate, within the bounds.
+// Returns the first row or column of samples whose middle isn't before this coordinate, but at least `low` and at most
+// `high`.
 int sample_from(float coordinate, int low, int high) {
   const float place = std::clamp(coordinate - 0.5f, static_cast<float>(low), static_cast<float>(high));
   const int whole = static_cast<int>(place);

@@ -13,13 +13,14 @@ struct Usb2Ccd {
     uint16_t frame;                 // number of lines of the shortest frame
     uint16_t first_clock, line, q;  // values of the FPGA registers 2 to 4
     uint8_t fields = 1;             // number of fields in which a frame is sent (see OnGrabPacket)
-    uint16_t next_line = 0;         // value of FPGA register 7, or 0 for the value of line
-    // Number of clocks in a line for converting exposures, or 0 for the value of line.
+    uint16_t next_line = 0;         // value of FPGA register 7; 0 means the same value as line
+    // Number of clocks in a line when exposures are converted to lines; 0 means the same value as line.
     uint16_t exposed_line = 0;
   } modes[2];
   uint16_t gain;                // gain of the camera itself, in percent
   uint16_t standard_gain_code;  // code for gains out of the camera's range
-  uint8_t slow_0x37 = 0;        // value of front-end register 0x37 at the lower speed, where it differs
+  // Value of the front end's register 0x37 at the lower speed; 0 if the table's value serves there, too.
+  uint8_t slow_0x37 = 0;
   bool brighter_binned = false;
 };
 

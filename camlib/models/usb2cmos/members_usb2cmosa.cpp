@@ -47,8 +47,7 @@ class CUsb2CmosA5M0 final : public CUsb2Sensor5M0 {
   explicit CUsb2CmosA5M0(const CameraOpen& how) : CUsb2Sensor5M0(kInfo, how, kSlow) {}
 };
 
-// Is added to the gain factors, so that a product that should be a whole number isn't rounded down to the next lower
-// one.
+// Is added to the gain factors. Without it, 100 * 1.15 comes out just below 115, and is rounded down to 114.
 constexpr double kNearly = 1e-6;
 constexpr DirectCmosSensor kSensor = large_sensor(calc_analog_gain_code, 1.15 + kNearly, 1.58 + kNearly);
 constexpr CUsb2Sensor8M0::Clock kClock{.pll = {4, 1, 8, 1, 4, 32}, .megahertz = 48, .still_blank = {3000, 2000, 1200}};

@@ -121,7 +121,8 @@ inline constexpr MemberInfo kRecord13M5 = [] {
   return record;
 }();
 
-// Returns the record of a member. fps has the nominal frames per second for each size.
+// Returns a sensor's record, completed with the data of one camera model. fps has the nominal frames per second for
+// each size.
 constexpr MemberInfo usb2cmos_member(MemberInfo record, const char16_t* name, std::array<uint16_t, 2> product,
                                      uint32_t flags, uint8_t first_index, std::array<uint16_t, 3> fps) {
   record.name = name;

@@ -12,7 +12,8 @@ enum Register : uint16_t { kClock = 10, kReadMode = 30 };
 struct Readout {
   int first_row, first_column, step;
   uint16_t reduction;
-  int overhead, shortest;  // overhead and shortest length of a line, in clocks
+  // Clocks of a line besides its pixels and its blank, and the least length of a line in clocks.
+  int overhead, shortest;
 } constexpr kReadouts[] = {
     {20, 32, 1, 0x00, 369, 647},
     {20, 32, 2, 0x11, 695, 1305},

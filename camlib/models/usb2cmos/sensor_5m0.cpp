@@ -56,7 +56,7 @@ void CUsb2Sensor5M0::StopSensor() {
   Close();
 }
 
-// Writes the window. full_blank is the blanking time of a line at the full size, or 0 for the value in program_.
+// Writes the window. full_blank is the blanking time of a line at the full size; 0 stands for the value in program_.
 void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   const RawRect r = window(region);
   const int step = 1 << mode();
@@ -68,7 +68,8 @@ void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   if (program_.vertical_blank) Write(kVerticalBlank, program_.vertical_blank);
 }
 
-// width is the width of the window. For full_blank see WriteWindow.
+// Writes how pixels are binned or skipped, and the blanking time of a line. width is the width of the window. For
+// full_blank see WriteWindow.
 void CUsb2Sensor5M0::WriteReduction(int width, int full_blank) {
   const int skipped = (1 << mode()) - 1, reduction = binning() ? skipped * 0x11 : skipped;
   const auto& blanks = program_.blank[mode()];

@@ -25,7 +25,7 @@ constexpr int kLongestLine = 0xFFFE;
 
 constexpr DirectCmosSensor kSensor{.exposure = kExposure, .timing_with_window = true};
 
-// Returns the length of a line for a speed level.
+// Returns the length of a line in clocks, for a speed level.
 int line_length(int mode, int width, int level) {
   constexpr int kHalf[] = {2500, 2400, 2300, 2400, 2300};
   struct {
@@ -96,7 +96,8 @@ void CUsb2SensorE1M2::WriteRoi(const RawRect& region) {
   ApplyExposureTime();
 }
 
-// Writes the clock and the line length that this exposure needs. Is called while the sensor is in standby.
+// Writes the clock and the line length for an exposure of `time` microseconds. Is called while the sensor is in
+// standby.
 void CUsb2SensorE1M2::WriteClock(uint32_t time) {
   const int level = speed(), quick = mode() ? 5 : 6, divider = level < 3 ? 8 : quick;
   slow_ = time > kLongest;

@@ -111,7 +111,7 @@ class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
 
   platform::Mutex crop_lock_;
   Crop crop_ GUARDED_BY(crop_lock_);  // the part that put_RoiMode has asked for
-  std::atomic<bool> cropped_{false};  // whether the sensor is programmed for this part
+  std::atomic<bool> cropped_{false};  // whether the sensor is programmed to send only a part
 };
 
 // The sensor of 2592 x 1944 pixels.
@@ -171,7 +171,7 @@ class CUsb2Sensor8M0 : public CLargeCmosGroup {
   static constexpr int kFrame[] = {2891, 1600, 900};  // length of a full picture's frame in lines, for each mode
   void WakeUp(int reads);  // reads the sensor's identity at most `reads` times, and then sets the clock
   void Run();
-  // lengths has the registers for the length of frame and line.
+  // lengths has the writes that set the length of the frame and of a line.
   void WriteWindow(const RawRect& part, std::initializer_list<Reg> lengths);
 
  private:
@@ -187,7 +187,8 @@ class CUsb2Sensor13M5 : public CLargeCmosGroup {
     int megahertz;        // clock of the first revision
     // Multiplier of the first revision's clock for each speed level; 0 leaves it as it is.
     std::array<uint8_t, 6> multiplier;
-    // Length of a line in clocks: a row for each mode, with a value for each speed level.
+    // Length of a line in clocks, for the first and for the second revision: a row for each mode, with a value for each
+    // speed level.
     std::array<std::array<uint16_t, 6>, 3> line, second_line;
     int pll_pause = 0;  // pause in milliseconds before the clock's new values take effect
     // Pauses in milliseconds before and after the first revision starts again with a new line length.

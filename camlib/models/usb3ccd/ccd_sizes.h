@@ -152,7 +152,7 @@ constexpr CcdSize size_6m0(bool mono) {
 }
 inline constexpr CcdSize k6M0 = size_6m0(false), k6M0Mono = size_6m0(true);
 
-// ---- Functions that make the members' own records
+// ---- Functions that turn the records of a CCD into those of a camera model
 
 struct CcdName {
   const char16_t* name;

@@ -99,7 +99,7 @@ void CUsb3Sensor16M2::SetGain(uint16_t percent) {
   bFX3WritePanasSPI(0x61, 0x6000 | gain_16m2(percent));
 }
 
-// Binned pixels are brighter: the exposure of a still makes up for it.
+// Binned pixels are brighter. The exposure of a still is changed to make up for that.
 void CUsb3Sensor16M2::SwitchResolution(uint32_t index, bool entering_still) {
   constexpr int kLight[] = {1, 2, 9};
   const int before = mode();

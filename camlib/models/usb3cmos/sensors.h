@@ -218,7 +218,8 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
   std::atomic<bool> double_clock_{false};
 };
 
-// The same sensor behind an FPGA that has an image processor, cuts regions and passes the sensor's registers on.
+// The same sensor behind an FPGA that has an image processor and cuts regions. The sensor's registers are reached
+// through this FPGA.
 class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
  public:
   CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how);

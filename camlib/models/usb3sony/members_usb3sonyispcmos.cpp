@@ -1,4 +1,4 @@
-// Cameras with an image processor in the FPGA, which balances the colours.
+// Cameras whose FPGA contains an image processor. This processor balances the colours.
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/member_list.h"
 #include "camlib/models/usb3sony/sensors.h"

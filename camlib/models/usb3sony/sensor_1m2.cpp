@@ -80,8 +80,8 @@ void CUsb3Sony1M2::WriteWindow(const RawRect& r) {
 }
 
 int CUsb3Sony1M2::LineLength(uint16_t level) const {
-  // Lengths of lines at half size, for 8-bit pixels, at USB3 and at USB2, for each speed level. They hold if pixels are
-  // skipped; with binning, lines are half as long at every depth.
+  // Lengths of lines at half size for each speed level, at USB3 and at USB2, if 8-bit pixels are skipped. With binning,
+  // lines have half these lengths at every depth.
   constexpr int kHalf[2][3] = {{720, 540, 360}, {864, 540, 432}};
   constexpr int kBlank[] = {496, 220, 88};
   constexpr double kPerColumn[] = {1.21, 0.69, 0.46};

@@ -164,7 +164,7 @@ class CUsb3SonyIsp6M3 : public CUsb3SonyGroup {
   void Run();
   int bayer() const { return mode() == 0 ? 4 : 2; }
   int debayer() const { return mode() == 0 ? 2 : 4; }
-  std::atomic<int> height_{2048};  // height of the full picture's window
+  std::atomic<int> height_{2048};  // height of the window at the full size
 };
 
 // The sensor of 4000 x 3000 pixels, which can also send 2048 x 1080 out of the binned picture.
