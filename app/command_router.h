@@ -56,6 +56,7 @@ class CommandRouter : public QObject {
   std::vector<std::span<const Command>> rows_;
   std::function<Active()> active_;
   std::map<Cmd, QAction*> menu_actions_, tool_actions_;
-  std::pair<int, quint64> released_;  // the function or Pause key that was released last, and the time of its release
+  // The key that was released last, if it is a function key or Pause, and the time of its release.
+  std::pair<int, quint64> released_;
   bool waiting_ = false;
 };

@@ -16,7 +16,7 @@
 #include "platform/md5.h"
 
 namespace {
-constexpr int kWait = 3000;              // how many milliseconds another start of the program has to send its paths
+constexpr int kWait = 3000;  // time limit in milliseconds for another start of the program to send its paths
 constexpr qint64 kMostBytes = 16 << 20;  // limit for the paths that one start sends, in bytes
 
 // Returns the display that shows the windows. An X display's screen number is left out: ":0" and ":0.0" are the same
@@ -28,8 +28,9 @@ QString display() {
 }  // namespace
 
 Instance::Instance(const QString& settings_file) {
-  // The socket is in a folder that only this user can write to. In a shared folder, another user could create a socket
-  // of the same name first, and receive the paths.
+  // Through the socket, later starts of the program hand over the paths of the files to open. It is in a folder that
+  // only this user can write to: in a shared folder, another user could create a socket of the same name first, and
+  // receive the paths.
   const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
   if (settings_file == ":memory:" || folder.isEmpty()) return;
   const std::string file = (QFileInfo(settings_file).absoluteFilePath() + display()).toStdString();
@@ -51,7 +52,7 @@ bool Instance::hand_over(const QStringList& paths, int patience) {
     // be about to end, so the loop tries again.
     if (send(paths, static_cast<int>(end.remainingTime()))) return true;
     if (end.hasExpired()) {
-      name_.clear();  // the other program hangs, and two programs are better than none
+      name_.clear();  // the other program hangs, so this one runs, too, and doesn't try to reach it again
       return false;
     }
     QThread::msleep(20);

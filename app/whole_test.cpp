@@ -68,7 +68,8 @@ TEST(Whole, EveryEntryHasABody) {
     }
     for (const MenuRow& row : menu_layout()) {
       if (row.id == Cmd::None || !(row.modes & mode)) continue;
-      // Only the first command of a range is looked up, since a range may have more numbers than commands.
+      // A row may stand for a range of command ids. Only the first id is looked up, since the last ones may have no
+      // command.
       EXPECT_TRUE(router(frame).known(row.id)) << row.id - Cmd::None;
     }
     for (const ToolRow& row : tool_layout()) {

@@ -17,8 +17,9 @@ namespace {
 constexpr int kMostFrames = 257;
 constexpr uint32_t kHeaderBytes = 54;
 constexpr int kBrightestDark = 64;  // the largest mean luma of a picture that still counts as dark
-// A hot pixel is brighter than most pixels around it by more than kHotAbove, so the glow of a sensor isn't hot. It is
-// compared with pixels that are kAround away, since demosaicing spreads its light over nearer ones.
+// A pixel counts as hot if it is brighter than most pixels around it by more than kHotAbove. So an even glow of the
+// sensor doesn't count. The pixels around it are taken at a distance of kAround, since demosaicing spreads the light of
+// a hot pixel over nearer ones.
 constexpr int kHotAbove = 16, kAround = 4;
 
 size_t row_bytes(int32_t width, size_t pixel_bytes = 3) {
@@ -238,7 +239,7 @@ void IDfcBaseImpl::end_capture() {
   if (image_ && callback_) callback_(context_, width_, height_, image_.get(), width_, height_);
 }
 
-// Takes the correction image and lists its hot pixels.
+// Makes `taken` the correction image, and lists its hot pixels.
 void IDfcBaseImpl::adopt(DarkImage taken) {
   image_ = std::move(taken);
   const uint8_t* const image = image_.get();

@@ -53,8 +53,8 @@ struct DarkSamples {
 class IDfcBaseImpl {
  public:
   IDfcBaseImpl() = default;
-  // apart is the distance of the nearest samples of the same colour, for cameras whose raw frames are given to
-  // samples(), or 0 if only finished pictures are at hand.
+  // If samples() gets the camera's raw frames, `apart` is the distance between neighbouring samples of the same colour.
+  // If only finished pictures are at hand, it is 0.
   IDfcBaseImpl(int32_t width, int32_t height, int apart = 0) : apart_(apart), width_(width), height_(height) {}
   IDfcBaseImpl(const IDfcBaseImpl&) = delete;
   IDfcBaseImpl& operator=(const IDfcBaseImpl&) = delete;

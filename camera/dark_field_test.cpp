@@ -49,7 +49,7 @@ struct DarkField : testing::Test {
 
 TEST_F(DarkField, AveragesAndCorrects) {
   ASSERT_TRUE(dfc.capture(3, Heard::callback, &heard));
-  for (uint8_t value : {10, 11, 11}) {  // their mean is cut to 10
+  for (uint8_t value : {10, 11, 11}) {  // their mean of 10.67 is rounded down to 10
     Picture p = flat(value);
     memset(pixel(p, 2, 1), 200, 3);  // sets a hot pixel
     const Picture before = p;

@@ -15,7 +15,8 @@ namespace {
 ZentrixApi g_zentrix;
 QuorlanApi g_quorlan;
 
-// Its function `call` takes the place of a function that a library lacks.
+// Missing::call takes the place of a function that a library lacks. kResult tells whether the function returns an
+// HRESULT.
 template <bool kResult, class F>
 struct Missing;
 template <bool kResult, class R, class... A>

@@ -1,4 +1,4 @@
-// Notices when cameras are plugged in or pulled out, by the files that appear and vanish.
+// Notices when cameras are plugged in or pulled out: their device files then appear in /dev or vanish.
 #pragma once
 #include <QFileSystemWatcher>
 #include <QTimer>

@@ -1,4 +1,4 @@
-// The settings of the overlays, which the profile keeps.
+// Reads and stores the settings of the overlays: the marker, the texts, and whether captures include them.
 #include <QDateTime>
 #include <QLocale>
 #include <algorithm>

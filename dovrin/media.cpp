@@ -176,7 +176,7 @@ std::string in_words(const FilmNote& note, int width, int height) {
   }
   return text;
 }
-std::string read_head(int fd) {  // returns the beginning of the file, which has the comment
+std::string read_head(int fd) {  // returns the beginning of the file, where the header with the note is
   std::string head(16 << 10, '\0');
   head.resize(static_cast<size_t>(std::max<ssize_t>(0, pread(fd, head.data(), head.size(), 0))));
   return head;
@@ -441,7 +441,8 @@ bool VideoWriter::close(std::string& error) {
     put_note(s->path, in_words(s->told, s->width, s->height), in_words(s->note, s->width, s->height));
   const double seconds = std::chrono::duration<double>(s->last - s->first).count();
   if (s->kind == kFile && s->next > 1 && seconds > 0) {
-    // Number of places that the film still lacks because the camera had slowed down at the end.
+    // If the camera had slowed down at the end, `behind` more places of the film should have stayed empty. They count
+    // in the mean rate, too.
     const double missing = s->slow ? s->behind : 0;
     s->mean = (static_cast<double>(s->next - 1) + missing) / seconds;
     put_rate(s->path, static_cast<uint32_t>(std::clamp(std::llround(s->mean * kRateUnit), 1ll, 1000ll * kRateUnit)));

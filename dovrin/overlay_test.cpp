@@ -76,7 +76,7 @@ TEST(Overlay, ScaleBarHasItsLengthInEveryCorner) {
     EXPECT_EQ(bar.center().y() > 100, corner >= 3) << corner;
   }
   EXPECT_NEAR(coloured(burned(overlay, part, {{{800, 600}, {0, 0, 400, 300}}}), qRgb(255, 255, 0)).width(), 40, 1);
-  // This capture has room only for the shorter bar.
+  // This capture is 70 pixels wide, so it has room only for the bar of 32 pixels.
   EXPECT_NEAR(coloured(burned(overlay, {0, 0, 70, 70}), qRgb(255, 255, 0)).width(), 32, 1);
 
   // Without show_scale neither a scale bar nor the magnification is drawn, but the clarity still is.

@@ -207,8 +207,8 @@ void Session::deliver(FramePtr frame, const DibView& deep) {
       }
       hook_(deep.rows ? deep : frame->view(), facts);
     }
-    // stacked_->lock is held until the frame is shown. Otherwise the first stack could be shown between the check and
-    // this frame, which would then replace it.
+    // stacked_->lock is held until the frame is shown. Otherwise the first stack could come between the check of
+    // `shows` and put(), and this frame would replace it.
     if (stacked_) {
       const platform::Lock inner(stacked_->lock);
       if (!stacked_->shows) picture.put(frame);

@@ -46,7 +46,7 @@ class Source {
 
   virtual DovrinInterface interface() { return {}; }
   virtual IDfc* dark_field() { return nullptr; }
-  // Returns how dark fields and raw frames must be turned to match the picture: 1 to 8 as in EXIF.
+  // Returns how to mirror and rotate dark fields and raw frames so that they stand like the picture, 1 to 8 as in EXIF.
   virtual int orientation() { return 1; }
   virtual bool grey() { return false; }  // returns whether all pictures are grey
 

@@ -14,7 +14,7 @@ namespace {
 struct Table {
   platform::Mutex mutex;
   std::map<std::string, QString, std::less<>> texts GUARDED_BY(mutex);
-  // For each key, the kinds of the places for values in its English text, such as "sd".
+  // For each key, the places for values in its English text: "sd" stands for a %s and then a %d.
   std::map<std::string, std::string> places GUARDED_BY(mutex);
   Table() {
     for (const lintavo::EnglishText& row : lintavo::english_texts()) {

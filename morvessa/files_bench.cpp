@@ -10,7 +10,7 @@
 
 namespace {
 
-// Returns 60 MB that pack like a photograph: soft shapes under the noise of a sensor.
+// Returns an image of 60 MB that compresses as badly as a photograph: soft shapes under the noise of a sensor.
 PackedDib photograph() {
   PackedDib image = PackedDib::create(5472, 3648, 24);
   const DibEdit edit = image.edit();

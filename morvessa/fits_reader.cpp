@@ -209,7 +209,8 @@ bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::sp
   return true;
 }
 
-// Returns the lengths of the axes if the header describes an image, plain or packed in tiles, or else nothing.
+// Returns the lengths of the image's axes, or nothing if the header describes no image. `tiled` tells whether the image
+// is packed in tiles.
 std::vector<int64_t> image_sides(const Keys& keys, bool& tiled) {
   const std::string kind = keys.text("XTENSION");
   tiled = kind == "BINTABLE" && keys.yes("ZIMAGE");
@@ -313,7 +314,7 @@ class Tiles {
     if (image.bitpix == 64) return false;  // no packing method for tiles takes whole numbers of 64 bits
     width_ = std::min(width_, image.width);
     height_ = std::min(height_, image.height);
-    // Refuses an image that is too large for its data, since even a black image takes a byte for some thousand samples.
+    // Refuses an image that is too large for its packed data: even a black image takes a byte for every 4096 samples.
     // Also refuses tiles that are too large for the memory.
     if (image.count() / 4096 > image.data.size()) return false;
     if (static_cast<uint64_t>(width_ * height_) * 24 > platform::memory_available() / 2) return false;
@@ -398,7 +399,7 @@ class Tiles {
   double blank_ = NAN, exact_zero_ = NAN;  // the numbers that stand for "no sample" and for exactly 0
 };
 
-// ---- from samples to a picture
+// ---- reading all samples, and making the picture from them
 
 bool read_tiles(const Image& image, std::vector<float>& samples, std::string& error) {
   const std::string name = image.keys.text("ZCMPTYPE");
@@ -519,8 +520,8 @@ bool decode_fits(std::span<const uint8_t> bytes, ImageFile& file, std::string& e
   file.image = picture_of(image, samples, top_first, fourcc);
   if (!file.image || !develop(file.image)) return refuse(error, kNoMemory);
   read_info(image.keys, file.info);
-  // A file that has the bottom row first counts as holding more. It would be saved with the top row first, and so look
-  // upside down in programs that ignore ROWORDER.
+  // `holds_more` is also set for a file that has the bottom row first, so that it isn't overwritten. It would be saved
+  // with the top row first, and look upside down in programs that ignore ROWORDER.
   file.holds_more = image.more || !top_first || !image.bytes() || image.keys.hold_more(info_cards(file.info));
   return true;
 }

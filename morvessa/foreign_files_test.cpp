@@ -1,4 +1,5 @@
-// Tests kinds of pictures that the suite never writes itself. The formats' own libraries make them.
+// Tests kinds of pictures that this software reads, but never writes. The tests make these files with the libraries for
+// PNG, TIFF and JPEG.
 #include <gmock/gmock.h>
 #include <png.h>
 #include <tiffio.h>

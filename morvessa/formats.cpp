@@ -20,7 +20,7 @@
 namespace morvessa {
 namespace {
 
-// All facts about the types. Filters, lists and checks of the application use this table.
+// All facts about the types of image files. Filters, lists and checks of the application use this table.
 constexpr auto kFormats = std::to_array<FormatInfo>({
     {kFormatContainer, "zqf", "ids_format_zqf", kMicroscope, kMicroscope, kNoMode, UINT32_MAX, INT32_MAX},
     {kFormatBmp, "bmp", "ids_format_bmp", kBothModes, kBothModes, kNoMode, 0, INT32_MAX},
@@ -90,7 +90,8 @@ bool decode(std::span<const uint8_t> bytes, ImageFile& file, std::string& error,
   if (!reader || !reader->decode) return refuse(error, kUnknownKind);
   ImageFile found;
   if (!reader->decode(bytes, found, error, want)) return false;
-  // If the scale is known, the file's resolution is only the scale in another form, see resolution_to_write().
+  // If the scale is known, the file's resolution only repeats it (see resolution_to_write). It isn't meant for printing
+  // then, so the image gets no resolution.
   if (found.calibration > 0) found.image.set_resolution({});
   file = std::move(found);
   return true;

@@ -10,8 +10,8 @@
 namespace morvessa {
 namespace {
 
-// Reads four bits that tell which quarters of a square are not empty. Common combinations take three bits, rare ones up
-// to six.
+// Returns four bits that tell which quarters of a square are not empty. In the packed data, common combinations take
+// only three bits, and rare ones up to six.
 unsigned read_code(BitReader& in) {
   unsigned code = in.take(3);
   if (code < 4) return 1u << code;

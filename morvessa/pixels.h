@@ -56,8 +56,8 @@ int mosaic_bits(uint32_t fourcc, int width, int height);
 // Returns an empty image for the samples of a file: a raw frame if it can be turned into colours, else a grey picture.
 // Returns null if there is no memory.
 PackedDib sample_frame(uint32_t fourcc, int width, int height, int depth);
-// Writes a sample, scaled to 16 bits, into a row of a grey picture or of a raw frame. In a picture with 24 bits the
-// sample becomes a grey pixel.
+// Writes a sample into a row of a grey picture or of a raw frame. `sample` uses all 16 bits, whatever the depth of the
+// file. In a picture with 24 bits it becomes a grey pixel.
 inline void put_sample(const DibEdit& frame, uint8_t* row, int x, unsigned sample) {
   if (frame.bits == 8) {
     row[x] = static_cast<uint8_t>(sample >> 8);

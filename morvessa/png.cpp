@@ -392,7 +392,7 @@ bool is_own(std::span<const uint8_t> bytes, const ImageFile& file) {
     in.skip(size + size_t{4});
     size = in.u32();
   }
-  return in.ok() && in.left() == 4;  // only the checksum of the end is left
+  return in.ok() && in.left() == 4;  // the chunk behind the picture is the file's last one if only its checksum is left
 }
 
 }  // namespace
@@ -414,7 +414,8 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     if (on_its_side(file.orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
-  // Deflate packs at most 1032 bytes into one, so a small file can't hold a large picture.
+  // Deflate packs at most 1032 bytes into one, and the image may take 4 times as much memory as the file's unpacked
+  // rows. So a small file can't hold a large picture.
   if (dib_stride(header.width, header.bits()) * static_cast<uint64_t>(header.height) / 4 / 1032 > bytes.size())
     return refuse(error, kEndsEarly);
   file.image = PackedDib::create(header.width, header.height, header.bits());

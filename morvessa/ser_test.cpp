@@ -108,7 +108,7 @@ TEST(Ser, CountsWholeFramesWhateverTheHeaderTells) {
   const TestFolder folder;
   record(folder / "a.ser", 5);
   Bytes bytes = *platform::read_file(folder / "a.ser");
-  bytes.resize(178 + 64 * 48 * 2 * 11 / 2);  // half of a sixth frame remains
+  bytes.resize(178 + 64 * 48 * 2 * 11 / 2);  // the file now ends in the middle of a sixth frame
   SerReader reader;
   std::string error;
   for (const uint32_t count : {0u, 5u, 1000000u}) {

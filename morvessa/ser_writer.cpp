@@ -130,7 +130,7 @@ bool SerWriter::open(const std::string& path, int width, int height, int bits, u
   header.text8(kSerSignature);
   header.u32(0);
   header.i32(colour ? kSerRgb : mono ? kSerMono : kSerMosaic + static_cast<int>(mosaic - std::begin(kSerMosaics)));
-  header.u32(0);  // little-endian samples; most programs use this flag the other way round
+  header.u32(0);  // the flag for the byte order: most programs take 0 for little-endian samples, which these are
   header.i32(across);
   header.i32(down);
   header.i32(colour ? 8 : bits);

@@ -5,8 +5,8 @@
 namespace morvessa {
 namespace {
 
-// How many bytes a value takes, for each type of a tag: numbers, texts, bytes, the places of directories. Types that
-// only files above 4 GB have are missing.
+// The number of bytes of a single value. The index is the value's type, as TIFF files number the types. Types that only
+// files above 4 GB have are missing.
 constexpr uint8_t kSizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
 
 }  // namespace

@@ -93,8 +93,8 @@ inline Bytes test_tiff(Bytes row, int width, int bits, int format = SAMPLEFORMAT
   return *platform::read_file(folder / "row.tif");
 }
 
-// Returns an EXIF block as cameras write it. It belongs to a picture that must be turned to the right, names the camera
-// "X", and has a maker's note of eight bytes at kNoteAt.
+// test_exif() returns an EXIF block as cameras write it. The block belongs to a picture that must be turned to the
+// right, names the camera "X", and has a maker's note of eight bytes at kNoteAt.
 constexpr size_t kNoteAt = 60;
 inline Bytes test_exif() {
   platform::ByteWriter out(true);

@@ -30,8 +30,9 @@ SampleType sample_type(const SampleForm& l) {
           l.bits};
 }
 
-// read_plain reads grey, colour tables and RGB of up to 8 bits without a conversion. read_deep turns deeper grey and
-// RGB, and samples in planes, into 8 bits. read_converted reads all other pictures with the library's conversion.
+// There are three ways to read the pixels, and is_plain and is_deep choose among them. read_plain reads grey, colour
+// tables and RGB of up to 8 bits without a conversion. read_deep turns deeper grey and RGB, and samples in planes, into
+// 8 bits. read_converted reads all other pictures with the library's conversion.
 bool is_plain(const SampleForm& l) {
   const bool table = l.photometric == PHOTOMETRIC_PALETTE && l.samples == 1;
   const bool whole = l.bits == 8 || ((l.bits == 1 || l.bits == 4) && l.samples == 1);

@@ -76,7 +76,7 @@ void describe_picture(const DibView& from, bool grey, TagDirectory& main) {
   if (from.table && !grey) main.shorts(320, table);
 }
 
-// Writes the result of resolution_to_write(), but with the scale's decimals.
+// Writes the picture's scale as the file's resolution. If the picture has no scale, writes its resolution for printing.
 void describe_scale(const ImageFile& file, TagDirectory& main) {
   const Point32 dots = file.image.resolution();
   const bool scaled = file.calibration >= 1 && file.calibration < 4e11;

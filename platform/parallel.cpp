@@ -114,7 +114,7 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
   }
   char mark;
   // An exception of f is kept in `failure`, and thrown again at the end. If the scheduler passed it on, the calls of
-  // handed_over and taken_over would be skipped.
+  // handed_over and taken_over after f would be skipped.
   std::atomic<bool> failed = false;
   std::exception_ptr failure;
   const std::atomic<bool>* const cancel = cancel_flag();

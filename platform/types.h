@@ -77,7 +77,7 @@ struct PointD {
   bool operator==(const PointD&) const = default;
 };
 // A rectangle with its edges as they were stored: left may be greater than right, and top greater than bottom. The
-// right and bottom edges lie just outside.
+// column `right` and the row `bottom` don't belong to the rectangle.
 struct Rect32 {
   int32_t left = 0, top = 0, right = 0, bottom = 0;
   int32_t width() const { return right - left; }

@@ -77,8 +77,8 @@ bool CHistogramGraph::draw_curve(QPainter& painter, int storage, const QColor& c
   const auto y_of = [&](float value) {  // puts the highest value just below the upper border
     return std::max(height - static_cast<int>(value / largest * static_cast<float>(height)) - 1, 1);
   };
-  // The peaks of black and of clipped pixels also fill the margins, because the markers may hide the peaks at their own
-  // place.
+  // The counts of the lowest and of the highest level also fill the margins beside the graph. Otherwise the markers
+  // could hide a peak of black or of clipped pixels.
   QPolygon area({{1, height - 1}, {1, y_of(values.front())}});
   for (int i = 0; i < 256; ++i) area << QPoint(x_of(i), y_of(values[static_cast<size_t>(i)]));
   area << QPoint(width() - 2, y_of(values.back())) << QPoint(width() - 2, height - 1);

@@ -7,8 +7,8 @@
 
 namespace ui {
 
-// The owner of the levels at which the markers stand. Arrays have an element for each channel: 0 blue, 1 green, 2 red,
-// 3 grey. Values are 0 to 255.
+// The owner of the levels that the graph's markers show and change. Arrays have an element for each channel: 0 blue, 1
+// green, 2 red, 3 grey. Values are 0 to 255.
 class IHistogramGraph {
  public:
   virtual ~IHistogramGraph() = default;

@@ -1,4 +1,4 @@
-// Fonts for what may be painted on paper.
+// Sets the font of a painter that may paint in a window or on paper.
 #pragma once
 #include <QFont>
 #include <QPagedPaintDevice>

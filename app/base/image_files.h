@@ -1,4 +1,5 @@
-// The types, names and options of image files in the running mode. For the main thread only.
+// The types, names and options of image files. They depend on the mode in which the program runs, microscope or
+// astronomy. For the main thread only.
 #pragma once
 #include <QList>
 #include <QSize>

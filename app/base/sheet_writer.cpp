@@ -92,8 +92,8 @@ bool complete(const QByteArray& part, bool picture) {
   return !xml.hasError();
 }
 
-// Copies a workbook and removes the pictures' ties to columns. Returns false if there was no room for the original or
-// for the copy.
+// Copies a workbook, and calls untie_pictures for the parts that place its pictures. Returns false if there was no room
+// for the original or for the copy.
 bool copy_untied(const QString& from, const QString& to) {
   const std::unique_ptr<void, int (*)(unzFile)> in(unzOpen64(QFile::encodeName(from).constData()), unzClose);
   const zipFile out = in ? zipOpen64(QFile::encodeName(to).constData(), APPEND_STATUS_CREATE) : nullptr;

@@ -43,7 +43,7 @@ class Units : public QObject {
   void temperature_changed();  // emitted by all code that changes kCelsius
 
  private:
-  UnitTable table_{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and counts in pixels
+  UnitTable table_{UnitRecord{.symbol = "px"}};  // astronomy mode loads no units, and gives all lengths in pixels
   int slot_ = 0;
   AngleUnit angle_ = kDegrees;
 };

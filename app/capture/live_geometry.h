@@ -26,7 +26,7 @@ struct LiveGeometry {
   bool quarter_turn() const { return rotation == 90 || rotation == 270; }
   QSize frame() const { return roi.isNull() ? video : roi.size(); }
   QSize turned(QSize size) const { return quarter_turn() ? size.transposed() : size; }
-  // Returns the size of the picture in the window, which is turned and binned, and has even sides.
+  // Returns the size of the picture that the window shows: after rotation and binning, and with even sides.
   QSize live_image() const;
 
   // Converts a rectangle from the picture (mirrored and turned, but not binned) to the camera's frame, or back. Picture

@@ -74,7 +74,7 @@ class CameraListener {
   virtual void OnNotice(Notice) {}
 };
 
-// ---- The pane as the live window sees it
+// ---- The camera pane as the live window sees it
 
 // What the trigger does now. Armed: the camera waits for external triggers.
 enum class TriggerState { Idle, Single, Loop, Recording, Sequence, Armed };

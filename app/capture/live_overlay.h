@@ -1,6 +1,6 @@
 // The overlays of a live picture: scale bar, markers and watermark. The capture library draws them. LiveOverlay tells
-// the library when scale bars, markers or the distance between a marker's marks must change. It also moves the
-// watermark when the user presses Shift and an arrow key, and turns it if Ctrl is pressed, too.
+// the library when the scale bar, the markers or the distance between the marks of graduated markers must change. It
+// also moves the watermark when the user presses Shift and an arrow key, and turns it if Ctrl is pressed, too.
 #pragma once
 #include <QObject>
 #include <vector>

@@ -24,7 +24,7 @@ TEST_F(LiveWindow, CalibratesInTheLargestPictureOnly) {
   ASSERT_TRUE(eventually([&] { return view().picture_size().width() == kWidth / 2; }));
   EXPECT_FALSE(run.can_calibrate());
   EXPECT_EQ(answers.asked.size(), 2);
-  // A copy of the picture can be calibrated even at this size, since it stores the size of its pixels.
+  // A copy of the picture stores how coarse its pixels are. So it has a calibration even at this size.
   frame();
   ASSERT_TRUE(copy_image(view()));
   paste_image();

@@ -45,7 +45,7 @@ QString auto_capture_text(const Context&) {
   return lintavo_string(g_astro_mode ? (stops ? "ids_stopacapture" : "ids_startacapture")
                                      : (stops ? "ids_video_stoptimelapse" : "ids_video_starttimelapse"));
 }
-// Returns the state of a command that is checked while its work is running.
+// Returns the state of a command that has a check mark while its work is running.
 template <CameraFlag flag, auto can>
 State record(const Context& c) {
   return camera_context().mask & flag ? State::Checked : live<&LiveRun::recordings, can>(c);

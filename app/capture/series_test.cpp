@@ -60,7 +60,7 @@ TEST_F(LiveWindow, ATimeLapseBeginsWithAnExposureOfItsOwn) {
   frame();
   live.series().ToggleAutoCapture();
   camera.ExpoTime = 2'000'000;
-  frame();  // the exposure of this frame had begun before the time-lapse
+  frame();  // this frame isn't saved, since its exposure had begun before the time-lapse
   camera.ExpoTime = 10'000;
   frame();
   live.series().close();

@@ -72,8 +72,8 @@ void Snaps::net_still_came(const std::any& payload) {
   came ? still_came() : no_still();
 }
 
-// Called if the camera sends no still. For a network camera, takes the current frame instead. For any other camera the
-// snap fails, and the user is told.
+// Called if the camera sends no still. For a network camera, takes the current frame instead. For any other camera,
+// still_came() finds no still and tells the user.
 void Snaps::no_still() {
   source_.camera().quorlan ? take(false, format()) : still_came();
 }

@@ -124,7 +124,8 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
     }));
   };
   QDateTime before, after;
-  const auto shoot = [&] {  // sends the frame that will be taken, at a time that no other frame has
+  // Delivers the frame that is then saved. The pauses keep other frames out of the time between `before` and `after`.
+  const auto shoot = [&] {
     platform::pause_ms(5);
     before = QDateTime::currentDateTime();
     frame();
@@ -160,7 +161,7 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
       {"snap",
        [&](LiveRun& live) {
          shoot();
-         camera.ExpoTime = 45'000'000;  // the next exposure takes longer
+         camera.ExpoTime = 45'000'000;  // must not count, since the snap takes the frame that shoot() has sent
          live.snaps().CaptureImage();
        },
        opened},

@@ -20,10 +20,10 @@ TimeLapse load_autoastro_settings();  // returns the settings of astronomy mode
 class TimeLapseBlock : public ui::Form {
  public:
   TimeLapseBlock(const TimeLapse&, QWidget* parent);
-  // Call this before OK or Apply takes the choices. If a number that they need is wrong, tells the user and returns
-  // false.
+  // Call this before OK or Apply takes the choices. If a number that is needed for them is wrong, tells the user and
+  // returns false.
   bool check();
-  TimeLapse choices() const;  // returns the user's choices; a number that they don't need keeps its former value
+  TimeLapse choices() const;  // returns the user's choices; a number that isn't needed for them keeps its former value
 
  private:
   QRadioButton* every_frame_;

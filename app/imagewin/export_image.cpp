@@ -93,7 +93,8 @@ void export_to_file(CScopeView& view) {
   if (with_calibration)
     file.calibration = view.calibration();
   else if (view.calibration() > 0 && dots_are_scale(file.image))
-    file.image.set_resolution({});  // otherwise the image's resolution would still tell the scale
+    // The user doesn't want the scale in the file, but the image's resolution would still tell it.
+    file.image.set_resolution({});
 
   QList<FormatId> types = picture_formats();
   types.removeAll(kFormatContainer);  // the container is for pictures with layers

@@ -589,7 +589,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   magnifications().put({{"10X", 512345.678901234, "mm"}}, -1);
   CResDlg dialog(nullptr, 250000);
   QLineEdit* const value = ui::control<QLineEdit>(dialog, "value");
-  EXPECT_EQ(value->text(), "0.25");  // value in micrometers
+  EXPECT_EQ(value->text(), "0.25");  // pixels in a micrometer
   EXPECT_FALSE(dialog.ok_button()->isEnabled());
   const auto type = [&](const char* text) {
     value->selectAll();
@@ -623,7 +623,7 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
     emit ui::control<QComboBox>(proposed, "unit")->activated(unit);
     return ui::control<QLineEdit>(proposed, "value")->text();
   };
-  EXPECT_EQ(number_in(1), "20000");  // in centimeters
+  EXPECT_EQ(number_in(1), "20000");  // pixels per centimetre
   ui::control<QLineEdit>(proposed, "value")->selectAll();
   ui::control<QLineEdit>(proposed, "value")->insert("83.5");
   EXPECT_EQ(number_in(2), "83.5") << "typed before its unit was chosen";

@@ -38,7 +38,7 @@ void FormatOptions::show_type(int index) {
   show(container_, type == kFormatContainer);
   show(quality_, type == kFormatJpeg || (type == kFormatContainer && options().container == ContainerVariant::Jpeg));
   show(compression_, type == kFormatFits);
-  // This option is for raw frames, which can be saved only as FITS.
+  // This option is for raw frames. If FITS is the only type to choose from, a raw frame is being saved.
   show(stretch_, type == kFormatFits && types_.size() == 1);
 }
 

@@ -27,7 +27,8 @@ void forget_old_steps(uint64_t needed) {
     const std::vector<UrEntry>& entries = view->history().entries();
     for (size_t row = 1; row < entries.size(); ++row) {
       const UrEntry& entry = entries[row];
-      const bool cut = row + 1 < entries.size() && !entries[row + 1].image;  // whether objects of this picture were cut
+      // Whether the user has cut counted objects in this picture.
+      const bool cut = row + 1 < entries.size() && !entries[row + 1].image;
       if (static_cast<int>(row) == view->history().current() || !entry.image || cut) continue;
       steps.push_back({entry.number, entry.image.block().size(), view});
       held += steps.back().bytes;

@@ -9,8 +9,8 @@ class QLineEdit;
 
 class CResDlg : public ui::Dialog {
  public:
-  // `proposed` is the resolution in the file of a picture without a scale. The dialog only proposes it, since it may
-  // have been meant for paper.
+  // `proposed` is for a picture that has no scale yet: the resolution that its file states. The dialog only proposes
+  // this value, since it may have been meant for printing.
   CResDlg(QWidget* parent, double pixels_per_metre, const CaptureInfo& = {}, double proposed = 0);
   bool changed() const { return changed_; }
   // Returns the scale in pixels per metre, or 0 if the image has none. If the user has changed nothing, this is the
@@ -19,7 +19,7 @@ class CResDlg : public ui::Dialog {
   void accept() override;
 
  private:
-  double factor() const;  // returns the factor of the chosen unit
+  double factor() const;  // returns how many of the chosen unit make a metre
   void show_value();
   void edited();
   QComboBox *magnification_, *unit_;

@@ -47,6 +47,6 @@ void file_replaced(const QString& path);
 
 ImageToName image_to_name(const CScopeView&, const CaptureInfo&);  // returns the values from which a file name is made
 QString name_to_save(const CScopeView&);  // returns the window's title, or a new number each time for a live picture
-// Returns the user's options, with the container variant of this window's file.
+// Returns the user's options, but with the ContainerVariant that this window's file has.
 SaveOptions view_save_options(const CScopeView&);
 bool can_save(const CScopeView&);  // returns whether there is an image, or a live frame that can be grabbed

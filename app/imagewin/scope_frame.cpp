@@ -65,7 +65,8 @@ void CScopeFrame::fit_window() {
   auto* const sub = qobject_cast<QMdiSubWindow*>(parentWidget());
   if (!sub || !sub->mdiArea() || sub->isMinimized()) return;
   const bool maximised = sub->isMaximized();
-  // A maximised window gets its new size, too, for the time when the user restores it.
+  // A maximised window is restored until the end of this function, so that it gets the new size, too. It has this size
+  // when the user restores it.
   if (maximised) sub->showNormal();
   const QRect room = sub->mdiArea()->viewport()->rect();
   // Takes all the room at first, to find the largest zoom that fits.

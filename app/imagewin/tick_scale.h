@@ -28,5 +28,5 @@ class TickScale {
   int exponent_ = 0;
 };
 
-// Returns the factor of the current length unit, or 0 if the rulers count pixels, as in astronomy mode.
+// Returns how many of the current length unit make one metre, or 0 if the rulers count pixels, as in astronomy mode.
 double ruler_unit_factor();

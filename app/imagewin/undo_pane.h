@@ -1,4 +1,4 @@
-// The dock pane with the undo history of the active image window. Its number among the docks is 23.
+// The dock pane with the undo history of the active image window.
 #pragma once
 #include <QPointer>
 #include <QTreeWidget>

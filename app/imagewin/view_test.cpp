@@ -23,7 +23,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// A view without a frame. Its client area has exactly the size `client`.
+// A view that has no window around it, so that its client area has exactly the size `client`.
 struct BareView {
   BareView(QSize client, QSize image) {
     view.resize(client);
@@ -163,7 +163,7 @@ TEST(RectTracker, drags) {
       {0, {5, 5}, {25, 25, 25, 15}},
       {0, {40, 0}, {50, 20, 10, 20}},     // the handle is dragged beyond the opposite one
       {4, {500, -500}, {20, 0, 80, 20}},  // the handle passes the top edge and stops at the bounds
-      {5, {50, 10}, {20, 20, 30, 30}},    // a side moves only along its axis
+      {5, {50, 10}, {20, 20, 30, 30}},    // the lower side moves only up and down
       {7, {-100, 0}, {0, 20, 50, 20}},
       {8, {-100, 100}, {0, 60, 30, 20}},  // the whole rectangle moves
       {RectTracker::kNone, {9, 9}, rect},

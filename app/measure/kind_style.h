@@ -9,7 +9,7 @@
 
 namespace measure {
 
-// The groups, in the order of the options page.
+// The groups of shape kinds that share their defaults, in the order of the options page.
 enum class Style {
   POINT,
   LINE,
@@ -34,7 +34,7 @@ constexpr int kStyles = 18;
 
 struct StyleGroup {
   const char* prefix;   // the beginning of its settings' names, such as "POINT_"
-  ShapeKind kind;       // the kind of shape whose labels the group allows
+  ShapeKind kind;       // the group allows the same labels as this kind of shape
   const char* caption;  // a key of texts.en
 };
 extern const std::array<StyleGroup, kStyles> g_style_groups;

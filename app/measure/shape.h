@@ -107,8 +107,8 @@ class Shape {
   bool is_calibrated() const;      // whether values are in the current unit, not in pixels
   double pixels_per_unit() const;  // returns 1 without calibration
 
-  // These functions are for the mouse. Handles count from 1. Points are in image pixels. MoveHandleTo moves a point
-  // that lies outside the image to the image's edge.
+  // These functions are for the mouse. Handles count from 1. Points are in image pixels. If MoveHandleTo gets a point
+  // outside the image, the handle stops at the image's edge.
   virtual std::vector<PointD> GetHandles() const;
   virtual Qt::CursorShape GetHandleCursor(int handle) const;
   int HitTestHandle(PointD image, double scale) const;  // returns the handle at this point, or 0

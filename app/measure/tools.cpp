@@ -82,8 +82,8 @@ std::span<const Tool> tools() {
 }
 
 const Tool* find_tool(int type, int sub_kind) {
-  // The table has only one type for each class. But a stored record may have the kind of its shape as its type: a
-  // perpendicular, which has the class of kKindParallel, or an arc, an annulus or two circles, which have the class of
+  // kTools has a single type for all shapes of a class, but a stored record may have the exact kind of its shape as its
+  // type. So a perpendicular is looked up as kKindParallel, and an arc, an annulus or two circles are looked up as
   // kKindCircle.
   if (type == kKindPerpendicular) type = kKindParallel;
   if (type >= kKindArc && type <= kKindTwoCircles) type = kKindCircle;

@@ -1,4 +1,5 @@
-// Measures two circles against each other. Each is drawn by centre and radius, or by three points.
+// Two circles, with their sizes and with the distance and direction from one centre to the other. Each is drawn by
+// centre and radius, or by three points.
 #include <algorithm>
 
 #include "app/measure/shapes.h"

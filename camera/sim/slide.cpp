@@ -17,8 +17,8 @@ namespace sim {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-// The width of the part of the slide that a picture shows, and how far this part drifts to each side. The drift is so
-// small that the stage micrometer never leaves the picture.
+// The width of the part of the slide that a picture shows, and how far this part drifts to each side, in micrometers.
+// The drift is so small that the stage micrometer never leaves the picture.
 constexpr float kField = 400, kDriftX = 85, kDriftY = 45;
 
 // Returns the value of a smooth random texture at (x, y), from -1 to 1. The grains of the texture have a size of 1.

@@ -43,9 +43,9 @@ struct Advice {
   Gains balance;
 };
 
-// Makes pictures as the Controls of its owner say. Only one thread at a time may use an object. If the scene is set to
-// Subject::Chart, the pictures show the slide instead, without drift and always with the same noise, so that two
-// pictures differ only by their controls.
+// Makes pictures as the Controls of its owner say. Only one thread at a time may use an object. This camera has no
+// chart: with Subject::Chart its pictures show the slide, which then doesn't drift. The noise is then always the same,
+// too, so that two pictures differ only by their controls.
 class VideoCamera {
  public:
   explicit VideoCamera(Setting setting) : setting_(std::move(setting)) {}

@@ -16,7 +16,7 @@ TEST(ColoursInTheCamera, BecomeNeutralAndBright) {
   Zentrix_put_AEAuxRect(c.camera, &white);
   Zentrix_put_AWBAuxRect(c.camera, &white);
   Zentrix_put_AutoExpoEnable(c.camera, 1);
-  // Returns the mean blue, green and red of the light patch at the upper left.
+  // Returns the mean blue, green and red of the light patch at the upper left. The image begins with its bottom row.
   const auto patch = [&] {
     int width = 0, height = 0;
     const std::vector<uint8_t> image = c.pull(24, &width, &height);

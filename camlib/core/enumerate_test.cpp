@@ -105,7 +105,7 @@ TEST(Exports, SurviveNullPointersAndExtremeNumbers) {
   for (const int number : {0, -1, 64, INT32_MIN, INT32_MAX}) {
     for (const bool streaming : {false, true}) {
       OpenCameraForTest c(u"Usb3CooledCcd1M43");
-      // Functions that end the camera, make another one or act on the whole process are left out.
+      // Left out are functions that close the camera, open another one or change something for the whole process.
 #define CALL(result, name, arguments)                                                              \
   if (streaming) c.pull_mode();                                                                    \
   if (!testing::Value(#name, testing::ContainsRegex("Close|Open|InitOcl|Dbgview|Connect|_Start"))) \

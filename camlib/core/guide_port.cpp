@@ -18,7 +18,7 @@ struct HidClose {
   void operator()(hid_device* d) const { hid_calls.close(d); }
 };
 
-// The one connection of the whole process, to a camera or to the adapter.
+// The only connection of the process to a guide port: to that of a camera, or to the adapter.
 struct GuidePort {
   platform::Mutex lock;
   std::unique_ptr<CEzusb> camera GUARDED_BY(lock);

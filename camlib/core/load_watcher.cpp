@@ -17,7 +17,7 @@
 namespace {
 
 constexpr int kProcessors = 8;
-constexpr int kBusy = 18;  // the thread yields to others while the load is at least this many percent
+constexpr int kBusy = 18;  // load in percent from which on the spinning thread lets other threads run first
 
 // The watching thread may get no processor for seconds, so nobody waits for it to end. It takes no lock, and ends by
 // itself when g_turn changes.

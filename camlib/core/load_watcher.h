@@ -12,8 +12,8 @@ class LoadWatcher {
   LoadWatcher& operator=(const LoadWatcher&) = delete;
 };
 
-// How long all processors together have been in the kernel, in programs and idle since the machine started. The time in
-// the kernel includes the idle time.
+// The times that all processors together have spent in the kernel, in programs and idle, counted from the start of the
+// machine. The time in the kernel includes the idle time.
 struct SystemTimes {
   long long kernel = 0, user = 0, idle = 0;
 };

@@ -173,7 +173,7 @@ TEST(FrameRate, IsMeasuredOverTheLastHalfMinute) {
   EXPECT_NEAR(r.milliseconds, 27500, 500);
 }
 
-// ---- Through the camera
+// ---- Images as an opened camera delivers them
 
 std::vector<uint8_t> pull_raw(OpenCameraForTest& c, int* width, int* height) {
   for (int tries = 0; tries < 1000; tries++) {

@@ -14,7 +14,7 @@ struct CameraImage {
   platform::BigBlock block;
   size_t capacity = 0;  // size of block in bytes
   int32_t width = 0, height = 0;
-  int32_t nominal_width = 0;  // the width of the size or region, which the caller knows; raw images may be wider
+  int32_t nominal_width = 0;  // the width that the caller expects: that of the size or region; a raw image may be wider
   uint8_t depth = 8;          // bits of a sample; above 8, samples are stored in 16 bits
   bool raw = false;
   IspFormat format = IspFormat::Rgb24;

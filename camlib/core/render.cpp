@@ -22,7 +22,8 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   size_t bytes = slot.bytes;
   RawFrame f{.high_depth = slot.high_depth, .wanted = slot.wanted};
   if (slot.roi) {
-    // A region that reaches beyond the present size was asked for at another size.
+    // This region reaches beyond the present size, so it was asked for before the size changed. The frame can't be
+    // used.
     if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};
     f.region = to_picture(slot.wanted, size().height);
     cut = isp_samples_of(helper_.pipeline().get(), *f.region);
@@ -71,7 +72,7 @@ CameraImage CameraStream::shape(uint32_t index) const {
 }
 size_t CameraStream::largest_picture(IspFormat format) const {
   const ResolutionEntry& s = size();
-  // The function queue swaps the blocks of raw images with those of raw frames, so they must be equally large.
+  // queue() swaps the blocks of raw images with those of raw frames, so both must be equally large.
   if (settings.raw) return helper_.info().max_frame;
   return std::max(isp_row_bytes(format, s.width) * static_cast<size_t>(s.height),
                   isp_row_bytes(format, s.height) * static_cast<size_t>(s.width));

@@ -45,8 +45,8 @@ TEST(Shortage, OfMemoryAtAnyMoment) {
   const auto on_event = [](uint32_t event, void* ctx) {
     if (event == ZENTRIX_EVENT_IMAGE || event >= ZENTRIX_EVENT_ERROR) static_cast<platform::Event*>(ctx)->set();
   };
-  // Opens a camera, streams and closes it, while new returns only this number of blocks. Returns whether they were
-  // enough.
+  // Opens a camera, streams and closes it, while `operator new` gives out only this number of blocks. Returns whether
+  // they were enough.
   const auto session = [&](int64_t blocks) {
     told.reset();
     g_blocks_left = blocks;

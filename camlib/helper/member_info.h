@@ -8,7 +8,7 @@
 #include "camlib/isp/isp.h"
 #include "camlib/isp/tone_curves.h"
 
-using ColorMatrix = std::array<double, 9>;  // row by row: red, green, blue
+using ColorMatrix = std::array<double, 9>;  // its rows give the new red, green and blue
 inline constexpr ColorMatrix kPlainMatrix{1, 0, 0, 0, 1, 0, 0, 0, 1};
 
 struct ResolutionEntry {

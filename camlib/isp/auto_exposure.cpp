@@ -14,7 +14,8 @@ constexpr int kOverexposed = 250;  // above this mean level it is unknown by how
 constexpr int kNear = 5;           // the exposure changes if the brightness is at least this many levels off the target
 // Levels by which the mean may differ from frame to frame though neither scene nor exposure has changed.
 constexpr int kNoise = 2;
-constexpr int kJump = 4;  // greatest ratio between the means that two neighbouring gains or times of a sensor give
+// Two neighbouring gains or exposure times of a sensor change the mean level by at most this factor.
+constexpr int kJump = 4;
 // A step is taken at every third frame, since the two frames after a change may still show the old values.
 constexpr uint32_t kStep = 3;
 
@@ -76,7 +77,7 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
   AePoint& last = m < target ? ae.dark : ae.bright;
   const bool unmoved = last.light > 0 && std::abs(m - last.mean) <= kNoise;
   if (!unmoved) last.mean = m;  // otherwise last.mean stays, so that slow changes of the lamp add up
-  if (std::exchange(last.light, light) != light && unmoved) {  // some cameras show a change only in the fourth frame
+  if (std::exchange(last.light, light) != light && unmoved) {  // awaits a fourth frame: some cameras show a change late
     ae.frames = kStep - 1;
     return;
   }

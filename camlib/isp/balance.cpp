@@ -22,8 +22,9 @@ int full_sample(int max) {
   return max - max / 64;
 }
 
-// The part of a frame that is measured. Its rows are counted as in the buffer. measuring_area returns nothing if the
-// rectangle isn't inside the region.
+// The part of a frame that is measured. Its rows are counted as in the buffer, where the lowest row of the picture
+// comes first. measuring_area turns the rectangle `r` of the whole picture into this part. It returns nothing if the
+// camera's region of interest doesn't hold all of `r`.
 struct Area {
   int left, right, first_row, last_row;
   double size;  // number of unbinned pixels that the camera's sums cover

@@ -1,6 +1,6 @@
-// Measures the mean brightness of a raw frame inside a rectangle, 0..255, or -1 if the rectangle lies outside. The last
-// column and the bottom row of a frame are never measured. added is the number of samples that will be added up for
-// each pixel.
+// Measures how bright a raw frame is inside a rectangle. The result is 0 to 255, or -1 if the rectangle lies outside
+// the frame. The last column and the bottom row of a frame are never measured. `added` is the number of samples that
+// will be added up for each pixel.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -105,8 +105,9 @@ bool change(IspPipeline* p, F&& f) {
   return true;
 }
 
-// Derives the measuring areas, the gains and the values of AeState from the settings in the state. `from_group` tells
-// that temperature and tint hold the gains if white balance goes by gains.
+// Derives the measuring areas, the gains and the values of AeState from the settings in the state. Set `from_group` if
+// the settings come from a parameter group: where white balance goes by gains, a group keeps them in temperature and
+// tint.
 void apply_settings(const IspParams&, IspState&, bool from_group);
 // Limits the values of the group, and applies them.
 void take_group(const IspParams&, IspState&, const IspSettings& group);

@@ -166,7 +166,8 @@ bool isp_put_wb_gain(IspPipeline* p, const std::array<int32_t, 3>& gains) {
   std::ranges::transform(gains, g.begin(), [](int32_t v) { return clamp_to(v, -127, 127); });
   change(p, [&](IspState& s) {
     s.wb_gains = {g[0] + 128, g[1] + 128, g[2] + 128};
-    // The client gets on_wb_gains as after a measurement, and must not take this for a refusal.
+    // The client gets on_wb_gains, as after a measurement. If it then asks isp_white_refused(), it must not get the
+    // answer of an earlier measurement.
     s.white_refused = false;
   });
   tell_camera(p, kGains);

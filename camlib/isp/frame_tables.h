@@ -10,9 +10,11 @@ struct TableInputs {
   IspTable linear, curve;
   int contrast = 0, brightness = 0, gamma = 100;
   std::array<uint8_t, 4> low{}, high{255, 255, 255, 255};
-  // only_grey: no step comes between the tables `raw` and `tone`, so they are joined.
+  // only_grey tells that the camera is monochrome and that no step comes between the tables `raw` and `tone`. Then
+  // these two tables are joined into one.
   bool grey = false, only_grey = false;
-  // Whether a histogram is taken before levels and curve, and whether one is taken after them.
+  // `between` tells whether a histogram is taken after the table `tone` and before the table `levels`. `after` tells
+  // whether one is taken after `levels`.
   bool between = false, after = false;
   bool negative = false, to_bytes = false;  // to_bytes tells that a picture of bytes is made of deeper samples
   bool operator==(const TableInputs&) const = default;
@@ -23,7 +25,8 @@ template <class S>
 class FrameTables {
  public:
   explicit FrameTables(const IspPipeline& p) : p_(p) {}
-  // Makes the tables again if anything has changed, and then exchanges `in` and `wanted`.
+  // Makes the tables for the values in `wanted`, unless the present tables were made for the same values. Afterwards
+  // `wanted` may hold the former values.
   void make(TableInputs& wanted);
 
   // The tables stand here in the order in which they are applied. Each has a table for blue, green and red; grey

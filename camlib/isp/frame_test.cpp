@@ -389,7 +389,7 @@ TEST(Frame, CallersDemosaicing) {
   }
 }
 
-// A correction image that was captured from pictures is taken off pictures, after the tone and before mirror, negative
+// A correction image that was captured from finished pictures is subtracted after the tone, and before mirror, negative
 // and turn.
 TEST(Frame, DarkField) {
   for (uint32_t turn : {0u, uint32_t{kIspRotate90}}) {
@@ -416,8 +416,8 @@ TEST(Frame, DarkField) {
   }
 }
 
-// After the capture of a dark field, black levels, colours and levels are changed. The picture must still be the same
-// as that of a sensor without a signal of its own.
+// First a dark field is captured. Then the black levels, the colours and the levels are changed. The picture must still
+// be the same as that of a sensor without a signal of its own.
 TEST(Frame, DarkFieldBelongsToTheSamples) {
   constexpr int kWide = 16, kHigh = 12;
   for (const bool color : {false, true}) {
@@ -458,7 +458,8 @@ TEST(Frame, DarkFieldBelongsToTheSamples) {
   }
 }
 
-// White balance is measured while a dark field is on. It must make neutral what the dark field leaves of the samples.
+// White balance is measured while a dark field is on. The dark field is subtracted from the samples first, and the
+// white balance must make neutral what is left.
 TEST(Frame, WhiteBalanceWithADarkField) {
   constexpr int kSize = 16;
   IspParams params;

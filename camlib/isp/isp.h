@@ -37,7 +37,7 @@ constexpr int isp_format_bits(IspFormat f) {
 constexpr size_t isp_row_bytes(IspFormat f, int width) {
   return (static_cast<size_t>(isp_format_bits(f)) * static_cast<size_t>(width) + 31) / 32 * 4;
 }
-// 16-bit formats keep the sensor's depth: white is 2^depth - 1.
+// Rgb48 and Grey16 keep the sensor's depth: white is 2^depth - 1.
 
 // ---- Creating and ending a pipeline
 
@@ -137,7 +137,7 @@ struct IspRaw {
   std::span<const uint8_t> sums;
 };
 
-// Exposure, gain and scale of a picture.
+// How a picture was taken: its exposure, gain, scale and white balance.
 struct Taken {
   ZentrixFrameInfo info;  // has all facts but the age
   uint64_t began;         // time at which the exposure began, by platform::tick_us
@@ -202,8 +202,8 @@ bool isp_put_auto_expo_limits(IspPipeline*, uint32_t time, uint16_t gain);
 
 // ---- Balances
 
-// One-push functions measure the next frame and tell the client. They return false without a pipeline, and the one for
-// the white balance also for monochrome cameras.
+// One-push functions measure the next frame and tell the client. They return false without a pipeline.
+// isp_start_white_balance also returns false for monochrome cameras.
 bool isp_start_white_balance(IspPipeline*);  // answers by on_temp_tint or on_wb_gains, depending on the pipeline's mode
 bool isp_start_black_balance(IspPipeline*);
 // Whether the last measurement has left the white balance as it was, because the frame was overexposed.
@@ -215,7 +215,8 @@ std::array<int32_t, 3> isp_wb_gain(const IspPipeline*);                   // gai
 std::array<float, 2> isp_white(const IspPipeline*);
 // Sets the model's own gains, where 256 changes nothing.
 bool isp_put_init_wb_gain(IspPipeline*, const std::array<int32_t, 3>& gains);
-// Levels are on the scale of the present samples. `added` is the number of samples that additive binning adds up.
+// Levels are in the unit of the samples that the camera sends at present. `added` is the number of samples that
+// additive binning adds up.
 bool isp_put_black_levels(IspPipeline*, const std::array<uint16_t, 3>& levels, int added = 1);
 std::array<uint16_t, 3> isp_black_levels(const IspPipeline*, int added = 1);
 
@@ -279,8 +280,8 @@ enum class IspHistogram { None, NextFrame, EveryFrame };
 bool isp_request_histogram(IspPipeline*, IspHistogram);
 // While `on` is true, the client gets the raw histogram of every frame.
 bool isp_put_raw_histogram(IspPipeline*, bool on);
-// Sets the levels by a histogram: by the last one if histograms are taken of every frame, otherwise by that of the next
-// frame.
+// Sets the levels from a histogram. That is the last one if histograms are taken of every frame, or else the next
+// frame's.
 bool isp_level_range_auto(IspPipeline*);
 
 // ---- Dark field

@@ -70,7 +70,7 @@ int main(int argc, char** argv) {
   const platform::BigBlock raw = platform::big_block(samples), picture = platform::big_block(bytes),
                            copy = platform::big_block(bytes);
   std::mt19937 random(1);
-  for (int y = 0; y < kHeight; ++y) {  // the scene is soft, with some noise
+  for (int y = 0; y < kHeight; ++y) {  // the scene is a chessboard with soft shades and some noise
     for (int x = 0; x < kWidth; ++x) {
       const double v = 120 + 60 * std::sin(x * 0.01) * std::cos(y * 0.013) + (x / 64 + y / 64) % 2 * 40;
       raw[static_cast<size_t>(y) * kWidth + static_cast<size_t>(x)] = static_cast<uint8_t>(v + random() % 8);

@@ -1,6 +1,6 @@
-// Stores the settings that a pipeline finds again when the camera is next opened, each as a value of its own. When they
-// are read, the standard value takes the place of one that is missing or of another type, and values outside their
-// range are limited to it.
+// Stores the settings of a pipeline, each as a value of its own, so that they are found again when the camera is next
+// opened. A value that is missing or of another type is replaced by the default. A value outside its range is limited
+// to the range.
 #include <algorithm>
 #include <string>
 #include <vector>

@@ -109,7 +109,8 @@ class Renderer : public IspRenderer {
   const AhdFrame<S>* whole_ = nullptr;  // the colours of the whole frame, if they were made before its rows are drawn
   bool make_grey_ = false, use_matrix_ = false, vignetting_ = false;
   std::array<int32_t, 9> matrix_{};
-  PictureRect inverted_{};  // the blinking rectangle of the exposure
+  // The part that is drawn as a negative: the blinking rectangle in which the exposure is measured.
+  PictureRect inverted_{};
 
   // These fields are kept from frame to frame.
   FrameTables<S> tables_;
@@ -189,8 +190,8 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative, bool dark) {
       vignet_in_ = wanted;
     }
   }
-  // The rectangle is inverted in three of four frames. r counts pixels of the full frame, and inverted_ those of the
-  // present one.
+  // The rectangle of the exposure blinks while it is shown: its pixels are inverted in three of four frames. r counts
+  // pixels of the full frame, and inverted_ those of the present one.
   inverted_ = {};
   if (!f_.still && s.ae_rect_shown && s.blink % 4 != 1) {
     const PictureRect& r = s.areas[static_cast<size_t>(IspArea::Exposure)];
@@ -219,8 +220,9 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative, bool dark) {
 
 // ---- From raw rows to colours
 
-// Gives the frame to a running capture, or returns what the dark field takes off the frame's samples. Returns null if
-// there is nothing to be taken off. A capture gets the samples as they were before the camera applied its tone.
+// If a dark field is being captured, adds the frame to it and returns null. Otherwise returns what the dark field takes
+// off the frame's samples, or null if there is nothing to take off. A capture gets the samples as they were before the
+// camera applied its tone.
 template <class S>
 std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) {
   const S* const samples = reinterpret_cast<const S*>(raw.samples.data());
@@ -228,7 +230,7 @@ std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) 
   tone_.clear();
   if (p_.params.camera_color && (captures || p_.dark_field.is_enabled())) {
     tone_ = isp_camera_tone(p_);
-    const int spare = p_.params.raw_depth - p_.depth;  // number of bits that the tone has and the samples don't
+    const int spare = p_.params.raw_depth - p_.depth;  // how many more bits the tone has than the samples
     straight_.resize(static_cast<size_t>(p_.max) + 1);
     for (size_t v = 0, i = 0; v < straight_.size(); ++v) {
       while (i + 1 < tone_.size() && static_cast<size_t>(tone_[i] >> spare) < v) ++i;
@@ -292,8 +294,8 @@ void Renderer<S>::subtract(const S* __restrict samples, const uint8_t* __restric
   }
 }
 
-// Does the same for cameras that have applied a tone. The tone has changed the dark levels, too: the brighter a sample
-// is, the less of its dark level is left.
+// Does what subtract() does, for cameras that have applied a tone. The tone has changed the dark levels, too: the
+// brighter a sample is, the less of its dark level is left.
 template <class S>
 void Renderer<S>::subtract_before_tone(const S* samples, const uint8_t* dark, const S* kept, S* out) const {
   const int spare = p_.params.raw_depth - p_.depth;
@@ -370,7 +372,8 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
     }
     ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
                  p_.max);
-    // The three colours may now differ by a level. A monochrome picture is made from b, and must show the red row.
+    // Rounding may have made the three rows differ by a level. A monochrome picture is made from b, which now gets the
+    // red row.
     if (!p_.params.color) std::swap(b, r);
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);
@@ -554,7 +557,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const int out_height = turn.quarter ? f_.out_width : f_.out_height;
   if (picture.size() < isp_row_bytes(format_, out_width) * static_cast<size_t>(out_height)) return false;
 
-  // If the dark field was captured from pictures, it is taken off the picture before this is turned.
+  // A dark field that was captured from finished pictures is subtracted before the picture is mirrored or turned.
   const bool sized = f_.width != f_.out_width || f_.height != f_.out_height;
   const bool dark_picture = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
   const bool at_once = !sized && !dark_picture && !turn.quarter;

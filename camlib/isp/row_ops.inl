@@ -498,7 +498,7 @@ template <class V>
 INLINE V quarter(V v) {  // rounds towards zero
   return (v + ((v < 0) & 3)) >> 2;
 }
-// The type of lanes that can hold sums of a few samples, and their differences.
+// The type that is wide enough for sums of a few samples S, and for the differences of such sums.
 template <class S>
 struct SumLanes {
   using Type = int32_t;

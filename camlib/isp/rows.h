@@ -43,9 +43,9 @@ template <class T>
 struct VngRow {
   T* samples;
   T *own, *opposite;  // for each pixel: the row's colour that isn't green, and the colour that the row lacks
-  // Values for the pixels in the rows above and below. Those that aren't green take their green from here; green ones
-  // take the other colour of their own row. straight is for the pixels in the same column, diagonal for those in the
-  // next columns.
+  // Values for the pixels in the rows above and below. A pixel that isn't green gets its green here. A green pixel gets
+  // the colour that its own row has besides green. straight is for the pixels in the same column, diagonal for those in
+  // the next columns.
   T *straight, *diagonal;
   // Gradients towards the north, northeast and northwest. Those towards the south are found in the row below, as its
   // gradients towards the north. Each gradient towards the east or west is the sum of two values of side.

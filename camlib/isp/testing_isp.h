@@ -71,8 +71,8 @@ inline void demosaic_bilinear(const Mosaic& m, Image& out) {
   }
 }
 
-// A direction is a step of i columns and j rows. The samples that belong to a direction are given relative to this
-// step, so that few formulas serve all eight directions.
+// Demosaics with variable numbers of gradients. A direction is a step of i columns and j rows. The samples that belong
+// to a direction are given relative to this step, so that few formulas serve all eight directions.
 inline void demosaic_vng(const Mosaic& m, Image& out) {
   constexpr std::array<std::array<int, 2>, 8> directions{
       {{0, -1}, {1, 0}, {0, 1}, {-1, 0}, {1, -1}, {1, 1}, {-1, -1}, {-1, 1}}};

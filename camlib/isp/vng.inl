@@ -39,7 +39,7 @@ void vng_prepare(const S* const raw[4], int width, int green, const VngRow<T>& o
   }
 }
 
-// Returns 32768 / n for n = 1..8, rounded up.
+// Returns 32768 / n for n = 1..8, rounded up. The results are unsigned: -32768 stands for 32768.
 INLINE Vec<int16_t> inverse(Vec<int16_t> n) {
 #if ROW_BYTES == 64
   const __m128i table = _mm_setr_epi16(-32768, 16384, 10923, 8192, 6554, 5462, 4682, 4096);

@@ -55,8 +55,8 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   // Writes line timing and exposure after a change of the mode. Stills are read at the slowest speed; for them, pause
   // is the number of milliseconds between the two writes.
   void SwitchTiming(bool still, uint32_t pause = 0);
-  // Remembers the length of a line that has just been written, in clocks. The register sensor_.line holds clocks / step
-  // + offset.
+  // Remembers the length of the sensor's lines, in clocks, after a new length was written to the sensor. The register
+  // sensor_.line holds clocks / step + offset.
   void KeepLine(int clocks, int step = 1, int offset = 0);
   int line() const { return line_; }
   // Returns the present length of a line, which a long exposure may have made longer than line().

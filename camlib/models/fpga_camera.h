@@ -35,7 +35,7 @@ void widen(int& from, int& to, int least, int full);
 
 class FpgaCamera : public PLHlperBase {
  public:
-  // window is the first of the four FPGA registers that hold the window.
+  // `window` is the first of the four FPGA registers for the window's width, height, x and y.
   FpgaCamera(CEzusb& usb, const MemberInfo& info, const CameraOpen& how, const FpgaSensor& sensor,
              const FpgaRegion& region, uint16_t window);
   bool StartSensor(uint32_t index) override;

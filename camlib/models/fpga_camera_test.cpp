@@ -159,8 +159,8 @@ TEST(Usb3SonyCmos2M3Mono, DropsFramesMadeOfTwo) {
   }
 }
 
-// Binning adds up light, so a binned still is exposed for a part of the live time only. The live time of 36 ms becomes
-// 40 ms, which are whole periods of the mains.
+// Binning adds up light, so a binned still needs only a part of the live exposure time. The 36 ms of the live picture
+// become 40 ms, two whole periods of the mains at 50 Hz.
 TEST(FpgaCameras, ExposeABinnedStillForLess) {
   const struct {
     const char16_t* model;

@@ -8,8 +8,8 @@ uint16_t gain_third_db(uint32_t percent);  // counts in steps of 0.3 dB
 uint16_t gain_offset_db(uint32_t percent);
 uint16_t gain_reciprocal_a(uint32_t percent);
 uint16_t gain_reciprocal_b(uint32_t percent);
-// CCD cameras use the next two functions. base (in percent) and factor (where 1 is unity) tell the camera's own gain.
-// fallback is the code if percent isn't in 100..500.
+// CCD cameras use the next two functions. The code stands for `percent` times the camera's own gain, which is given as
+// `base` (in percent) or as `factor`. `fallback` is returned if `percent` isn't in 100..500.
 uint16_t gain_usb2_ccd(uint32_t percent, int base, uint16_t fallback);
 uint16_t gain_usb3_ccd(uint32_t percent, double factor);
 // Sensors without an FPGA use the functions below, in the order of the sensors' sizes.

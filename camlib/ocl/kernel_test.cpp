@@ -133,7 +133,8 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
         ASSERT_TRUE(isp_upload_frame(device.p, raw, region) && isp_run_ocl(device.p));
         ASSERT_EQ(device.texture.picture(r.width(), r.height()), expected);
         ASSERT_EQ(device.heard.bins, processor.heard.bins);
-        if (isp_settings(device.p).level_low == none) {  // the CPU counts after the levels, the device before them
+        // The CPU makes the raw histogram after it has applied the level ranges, the device before.
+        if (isp_settings(device.p).level_low == none) {
           ASSERT_EQ(device.heard.counts, processor.heard.counts);
         }
       }
@@ -146,7 +147,7 @@ TEST_F(Kernel, OnePushWhiteBalanceGivesNeutralGrey) {
   ASSERT_TRUE(device.open());
   isp_put_wb_gain(device.p, {60, 0, -60});  // the measurement must not depend on earlier gains
   isp_put_rect(device.p, IspArea::WhiteBalance, {10, 12, 20, 16});
-  const PictureRect region{6, 10, 24, 26};  // the upper half of this region is grey in a yellow light
+  const PictureRect region{6, 10, 24, 26};  // its upper half comes last in `samples`, and is grey in a yellow light
   std::vector<uint8_t> samples;
   for (size_t y = 0; y < 16; y++)
     for (size_t x = 0; x < 18; x++)

@@ -7,8 +7,8 @@
 namespace {
 
 struct SimCcd {
-  // The register `echo` gives back the value that is written to it. Only the second board (variant 1) changes one
-  // value: it answers `other` to `code`.
+  // A value that is written to the register `echo` can be read back. Only the second board (variant 1) answers `other`
+  // if the value was `code`.
   uint16_t echo, code, other;
   int sizes[3][2];
   int phase;
@@ -64,7 +64,7 @@ class CcdBoard : public SimBoard {
   bool waits_for_trigger(const SimRegisters& r) const override { return r(kRequestRead32, 0x1500) != 0xFFFF; }
 
  private:
-  static constexpr int kRoom = 250;  // in tenths of a degree
+  static constexpr int kRoom = 250;  // the room's temperature, in tenths of a degree
   bool external(const SimRegisters& r) const { return ccd_.cooled && r(kRequestRead32, 0x2500) == 0; }
 
   const SimCcd& ccd_;

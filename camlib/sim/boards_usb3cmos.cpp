@@ -26,7 +26,7 @@ class Sensor3M1 : public SimBoard {
     f.extra = extra_byte(*this);
     f.line_us = reg(0x300C) * 3.0 / reg(0x3030);
     f.exposure_us = reg(0x3012) * f.line_us;
-    uint32_t percent = 100;  // the least gain that has this code
+    uint32_t percent = 100;  // becomes the least gain whose code the register 0x3060 holds
     while (percent < 300 && gain_usb3_3m1(percent) != reg(0x3060)) percent++;
     f.gain = percent / 100.0;
     return f;

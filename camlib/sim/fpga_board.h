@@ -11,7 +11,7 @@ struct SimSensor {
     uint16_t number, value;  // register and value by which the sensor shows that it is ready
   } identity[2]{};
   uint16_t reset = 0;  // the register that sets all other registers back to 0 when it gets the value 1
-  uint16_t standby;    // register that stops and starts the sensor, which runs while it holds the value `running`
+  uint16_t standby;    // the sensor runs while this register holds the value `running`
   int running = 0;
   bool gate = true;  // whether the FPGA must also have opened its gate before frames come
   struct {
@@ -27,7 +27,7 @@ struct SimSensor {
     double light = 1;   // light on a pixel, relative to a pixel of the full size
   } modes[3];
   struct {
-    uint16_t x, y;  // registers that tell where the part begins
+    uint16_t x, y;  // registers with the column and row at which the cut-out part begins
     int first_x = 0, first_y = 0;
     bool from_below = false;
     int end = 0;  // if it isn't 0, the register y counts rows down from this number

@@ -31,8 +31,8 @@ class SimBoard;
 class SimRegisters {
  public:
   explicit SimRegisters(const SimBoard& board) : board_(board) {}
-  // Returns the value that was written last. For a register that was never written, returns its identity, or 0 if it
-  // has none.
+  // Returns the value that was last written to the register. If none was written, returns SimBoard::identity(): what a
+  // real camera's register tells about the chip, or 0.
   uint32_t operator()(uint8_t request, uint16_t number) const;
   void set(uint8_t request, uint16_t number, uint32_t value) { values_[request << 16 | number] = value; }
   void clear() { values_.clear(); }
@@ -65,7 +65,7 @@ class SimBoard {
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
   // Whether frames come only after a pulse at the camera's trigger input.
   virtual bool waits_for_pulse(const SimRegisters&) const { return false; }
-  // Whether request 0x0D isn't scrambled, as for USB2 CCD boards.
+  // Whether the value and index of request 0x0D come unscrambled, as they do at USB2 CCD boards.
   virtual bool plain_old_writes() const { return false; }
   uint8_t version = 1, variant = 0;
   uint16_t revision = 2;  // revision of the controller's program, as the device tells it
@@ -88,8 +88,9 @@ class SimCamera {
   uint16_t product() const { return product_; }
 
   // ---- Registers, requests and frames
-  uint32_t reg(uint8_t request, uint16_t number) const;  // returns the value written last, or an identity, or 0
-  std::vector<SimRequest> take_trace();                  // returns the requests since the last call, at most 100000
+  // Returns the value written last, or else the register's identity, or 0 if it has none.
+  uint32_t reg(uint8_t request, uint16_t number) const;
+  std::vector<SimRequest> take_trace();  // returns the requests since the last call, at most 100000
   // Returns the writes with this request code in a trace, as pairs of register and value.
   static std::vector<std::pair<uint16_t, uint16_t>> writes(std::span<const SimRequest> trace, uint8_t request);
   SimFrame frame() const;

@@ -1,7 +1,7 @@
-// The raw frames of the simulated cameras, made of a scene (camera/sim/scene.h). The chart has colour patches, a grey
-// wedge, fine lines and a moving bar, and no noise. The wedge lies in the middle, where white balance and exposure
-// measure at first. The first samples of a frame hold its number, except with the slide. The same spot looks the same
-// at every size and in every region.
+// Makes the raw frames of the simulated cameras from a scene (camera/sim/scene.h). With Subject::Chart they show colour
+// patches, a grey wedge, fine lines and a moving bar, without noise. The wedge lies in the middle, where white balance
+// and exposure measure at first. The first samples of a frame hold its number, except with Subject::Slide. The same
+// spot looks the same at every size and in every region.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -29,12 +29,12 @@ constexpr double kSimFullExposure = 120000;
 
 struct SimFrame {
   int width = 0, height = 0;            // size of the part that is sent
-  int left = 0, top = 0;                // first column and raw row of that part, in the full frame
+  int left = 0, top = 0;                // column and row of that part's first sample, in the full frame
   int full_width = 0, full_height = 0;  // size of the full frame at the present resolution
   int beyond_x = 0, beyond_y = 0;       // columns and rows of the scene outside the full frame, on each side
   int phase = 0;                        // colour pattern of the full frame, or -1 for monochrome
-  int depth = 8;                        // bits of a sample; above 8 samples take 16 bits
-  uint32_t header = 0;                  // number of bytes before the samples; the frame ends with the same bytes
+  int depth = 8;                        // bits of a sample; samples with more than 8 bits take 16
+  uint32_t header = 0;                  // number of bytes before the samples; they contain the frame's number
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // number of fields in which the rows are sent (see send)
   int row = 0;  // number of the readout row (see MemberInfo::rows), which has its own defective pixels
@@ -84,7 +84,7 @@ class SimScene {
   std::vector<size_t> stuck_;  // byte offsets of defective pixels, in rising order
   std::vector<sim::Pixel> warm_;
 
-  // Sums of blue, green and red over one row of each region of the chart, within each of SimLook's areas.
+  // Has for each of SimLook's areas and each region of the chart the sums of blue, green and red over one row.
   std::array<std::array<std::array<double, 3>, kRegions>, 2> sums_;
   // Holds an even and an odd row for each region. All other rows of the region look like one of these two.
   std::array<std::array<std::vector<uint8_t>, 2>, kRegions> rows_;

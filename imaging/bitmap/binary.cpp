@@ -16,7 +16,7 @@ int level_at(int percent) {
 
 // --- Distance
 
-constexpr int kFar = 26;  // ten times this distance does not fit into a byte
+constexpr int kFar = 26;  // the results hold ten times the distance in a byte, so greater distances look the same
 
 // Measures how far each bright pixel of a row is from the nearest dark one of that row, by going through the row once
 // from each end. The row is treated as if `outside` more bright pixels and then a dark one followed at each end.

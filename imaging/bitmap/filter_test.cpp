@@ -84,8 +84,8 @@ TEST(Convolve, OneBrightPixel) {
 }
 
 TEST(Convolve, OwnKernels) {
-  // All weight lies on the lower right point of this kernel, so each pixel becomes like its lower right neighbour. This
-  // shows that the anchor's row counts from the top.
+  // This kernel's anchor is its upper left point, and all weight lies on the lower right one. So each pixel becomes
+  // like its lower right neighbour.
   const DibKernel corner{2, 2, 0, 0, 0, {{0, 0}, {1, 0}, {0, -1}, {1, -1}}, {0, 0, 0, 1}, ""};
   PackedDib image = random_image(9, 5, 24);
   const PackedDib before = image;

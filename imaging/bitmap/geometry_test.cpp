@@ -127,7 +127,8 @@ TEST(Geometry, ImagesWithTablesKeepTheirColours) {
     EXPECT_EQ(index_of(dot, 52 - away, 52), index_of(dot, 52 + away, 52));
     EXPECT_EQ(index_of(dot, 52, 52 - away), index_of(dot, 52, 52 + away));
   }
-  // Corners are white. If a full table has no white, they get its nearest colour.
+  // The new corners are white. If the colour table has no white, white is added to it. If the table is full, the
+  // corners get the colour that is nearest to white.
   PackedDib few = make_indexed(40, 30, 8, [](int x, int) { return x % 16; });
   for (int i = 0; i < 16; ++i) set_entry(few, i, {i * 17, i * 17, i * 17});
   few.set_colours(16);

@@ -5,8 +5,8 @@
 
 namespace {
 
-// A built-in kernel. Its grid has the rows from the top of the picture, with a slash between them. Each place in a row
-// is a weight, a point of a structuring element (o), or no point (.).
+// A built-in kernel. The grid lists the kernel's rows from top to bottom, with a slash between them. Each entry of a
+// row is a weight, a point of a structuring element (o), or no point (.).
 struct KernelRow {
   const char* name;
   int anchor_x, anchor_y, bias;

@@ -93,7 +93,7 @@ void morph(const DibView& in, const DibEdit& out, const Element& element) {
     std::vector<const uint8_t*> found;
     for (int start = 0; start < width && !platform::cancelled(); start += kPiece) {
       const int count = std::min(kPiece, width - start);
-      // The bytes that the piece needs of each row, as far as they lie in the image.
+      // Of each row, the piece needs the bytes `from` to `to` - 1. They are limited to those that the row has.
       const int from = std::max(0, start - left), to = std::min(width, start + count + right);
       int ready = std::max(0, first - element.lower);
       for (int y = first; y < last; ++y) {

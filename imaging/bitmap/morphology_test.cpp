@@ -56,7 +56,7 @@ TEST(Morphology, AsDefinedForAllElements) {
 TEST(Morphology, ShapesOfSmallElements) {
   PackedDib red = make24(7, 7, [](int x, int y) { return Colour{x == 3 && y == 3 ? 255 : 0, 0, 0}; });
   ASSERT_EQ(dib_morphology_filter(red, 1, 10, kShapeSquare2, kSizeSmall, kMorphDilate, 50), Result::Done);
-  for (int y = 0; y < 7; ++y)  // the red pixel has spread upwards, to the left and to the upper left
+  for (int y = 0; y < 7; ++y)  // the red pixel has spread upwards (where y grows), to the left and to the upper left
     for (int x = 0; x < 7; ++x) EXPECT_EQ(colour_of(red, x, y).r, (x == 3 || x == 2) && (y == 3 || y == 4) ? 255 : 0);
 
   PackedDib ring = make_indexed(7, 7, 8, [](int x, int y) { return x == 3 && y == 3 ? 200 : 0; });

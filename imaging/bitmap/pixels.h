@@ -80,8 +80,8 @@ Result change_colours(PackedDib& image, const F& change) {
   return Result::Done;
 }
 
-// Counts holds the number of pixels with each value. count_colours returns the counts of the blue, green and red values
-// that the image shows; with a colour table, these are the values of the table's entries.
+// A `Counts` has the number of pixels with each value. count_colours returns the counts of the blue, green and red
+// values that the image shows; with a colour table, these are the values of the table's entries.
 using Counts = std::array<int64_t, 256>;
 std::array<Counts, 3> count_colours(const PackedDib& image);
 // Returns the number of pixels with each index, at 1, 4 and 8 bits.

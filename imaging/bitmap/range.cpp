@@ -52,7 +52,7 @@ Result dib_auto_range(PackedDib& image, int& low, int& high) {
         find_levels(counts, static_cast<int64_t>(samples * 0.5 / 100), static_cast<int64_t>(samples * 99.5 / 100));
     common = {std::min(common.low, levels.low), std::min(common.high, levels.high)};
   }
-  // Nearly all samples of the darkest channel have the same level, so there is no range.
+  // The range is empty, since nearly all samples of the darkest channel have the same level.
   if (common.high < common.low) {
     low = 0;
     high = 255;
@@ -113,8 +113,8 @@ int dib_median_threshold(const PackedDib& image) {
     if (up_to > half || level == 255) break;
     before = up_to;
   }
-  // How far `before` is from half of all pixels. With a table, the distance keeps its sign: it is negative if more than
-  // half of the pixels are black, and then the lower level wins.
+  // The distance of `before` from half of all pixels. In an image with a table it keeps its sign: it is negative if
+  // more than half of the pixels are black, and the result is then level 0.
   const int64_t below = image.bits() == 24 ? std::abs(half - before) : half - before;
   return below < up_to - half ? level - 1 : level;
 }

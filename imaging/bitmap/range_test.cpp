@@ -35,8 +35,8 @@ TEST(Range, CurvesGoThroughTheCommonOneFirst) {
     EXPECT_EQ(dib_apply_curves(colour, curves), Result::Done);
     EXPECT_EQ(colour_of(colour, 0, 0), (Colour{depth == 4 ? 155 : 7, 155, 205}));
   }
-  // In a grey image with a table, only the common curve is applied. It changes the table's entries. dib_invert has
-  // inverted these before, so both inversions cancel out.
+  // Only the common curve changes a grey image with a table. It inverts the table's entries, and so takes back what
+  // dib_invert has done.
   PackedDib grey = make_indexed(1, 1, 8, [](int, int) { return 100; });
   EXPECT_EQ(dib_invert(grey), Result::Done);
   EXPECT_EQ(dib_apply_curves(grey, curves), Result::Done);

@@ -115,7 +115,7 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(dib_auto_level(image, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(image, 0, 0).r, 0);
   EXPECT_EQ(colour_of(image, 99, 0).r, 255);
-  EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // the channel has only one level
+  EXPECT_EQ(colour_of(image, 99, 0).g, 100);  // green has only one level, so it stays as it is
 
   // Levels count only if pixels have them, and not if they are only in the table.
   PackedDib narrow = make_indexed(41, 2, 8, [](int x, int) { return 90 + x; });
@@ -139,7 +139,7 @@ TEST(Tone, AutomaticStretches) {
   PackedDib colour = make24(100, 3, [&](int x, int) { return Colour{level(x), 60, 70}; });
   EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(colour, 50, 0), (Colour{50 * 255 / 98, 10 * 255 / 98, 20 * 255 / 98}));
-  for (const int depth : {4, 8}) {  // this image uses only a few dark colours of its table
+  for (const int depth : {4, 8}) {  // the indexed image uses only a few dark colours of its table
     PackedDib indexed = make_indexed(33, 3, depth, [](int x, int) { return x % 8; });
     for (int i = 0; i < 8; ++i) set_entry(indexed, i, {40 + 9 * i, 60, 50 + 5 * i});
     PackedDib pixels = indexed;

@@ -274,7 +274,7 @@ struct EdfAligner::State {
   std::unique_ptr<Pyramid> turned = max_angle > 0 ? std::make_unique<Pyramid>(geometry.plane) : nullptr;
   const size_t finest = level_within(1024);        // the finest level at which images are compared
   EdfPair start;                                   // the shift, in pixels of the plane, with which the search begins
-  std::vector<std::pair<EdfPair, int64_t>> tried;  // places and costs that were tried at the present level
+  std::vector<std::pair<EdfPair, int64_t>> tried;  // the moves that were tried at the present level, with their costs
 
   std::vector<EdfMove> moves;  // moves of all images against the first one, in pixels of the finest level
   std::vector<size_t> scenes;  // has for each image the number of the first one that shows the same thing
@@ -359,8 +359,8 @@ struct EdfAligner::State {
 
   // Searches from the coarsest level to the finest.
   EdfPair estimate(const Pyramid& image) {
-    // After a far shift the coarsest levels aren't needed, since `start` is already exact to a pixel of the level where
-    // it was found.
+    // If find_start() has found a far shift, `start` is already exact to a pixel of the level at which it was found. So
+    // the coarser levels aren't needed.
     const size_t coarsest = far() ? level_within(kSmall) : image.levels.size() - 1;
     EdfPair at = start_at(coarsest);
     for (size_t level = coarsest;; --level) {
@@ -414,7 +414,8 @@ struct EdfAligner::State {
       fits = lay_over_key(image, pair);
     }
     if (fits.moved.alike < kOther) {
-      // Whether the image before this one shows nothing of the earlier ones, either.
+      // This image shows something else than the earlier ones. Whether the image before it was already unlike all
+      // images before itself.
       const bool second = scenes.back() == number - 1;
       moves.push_back(moves.back());
       scenes.push_back(number);

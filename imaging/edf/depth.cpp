@@ -114,8 +114,8 @@ void fill_level(std::vector<Level>& levels, size_t j, const std::function<void()
   renew(levels[j], relax_row);
 }
 
-// Copies detail, and the number of the image that shows it, from a coarser level to the finer one: wherever the coarser
-// detail is stronger than the finer one and the threshold.
+// Copies details, and the numbers of the images that show them, from a coarser level to the finer one. A detail is
+// copied where it is stronger than the threshold and than the finer level's own detail.
 void propagate_row(const int16_t* detail, const uint16_t* pair, int threshold, int count, int16_t* finer_detail,
                    uint16_t* finer_pair) {
   for (int x = 0; x < count; ++x) {

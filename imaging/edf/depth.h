@@ -13,7 +13,7 @@ class EdfDepth {
   // called often and may throw.
   EdfDepth(const EdfGeometry& geometry, int images, const EdfOptions& options, std::function<void()> check);
 
-  // Returns the `pair_levels` for the EdfSelection that is given to find().
+  // Returns the number that the EdfSelection for find() must get as `pair_levels` when it is made.
   static int pair_levels(const EdfGeometry& geometry, const EdfOptions& options);
   // find(), smooth(), take() and result() are the steps, to be called in this order. The selection can't be used after
   // find(), which changes it.

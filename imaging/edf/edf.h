@@ -9,12 +9,12 @@
 // The result of a job.
 enum EdfCode {
   kEdfDone = 0,
-  // There is no image, or with Frequency no other image could be aligned with the reference. Any other reason is in the
-  // log.
+  // There is no image, or the method Frequency could align no other image with the reference. Any other reason is in
+  // the log.
   kEdfFailed = -1,
   kEdfNoMemory = -3,
   kEdfCancelled = -4,
-  kEdfNotOpened = -8,   // index is the number of the image
+  kEdfNotOpened = -8,   // an image can't be opened, and index is its number
   kEdfOtherSize = -9,   // index is the number of the image that differs from the first one
   kEdfNot24Bits = -10,  // index is the number of the image
   kEdfTooMany = -11,    // index is the most images that the method takes

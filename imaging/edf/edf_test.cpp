@@ -246,7 +246,7 @@ TEST(Edf, TellsHowFarItIsAndLetsImagesGo) {
   for (const auto method : {Sharpest, Weighted, Frequency, DepthMap})
     for (const auto align : {None, ShiftScale}) {
       Made source(9, {64, 48, 24}, [](int i) { return paint(64, 48, [i](int x, int y, int) { return x * i + y; }); });
-      // These images have no features by which they could be aligned.
+      // Only Frequency aligns images by their features. It fails here, since these images have none.
       EXPECT_EQ(source.run({method, align, {.auto_ref = false}}).code, method == Frequency ? kEdfFailed : kEdfDone);
       EXPECT_EQ(source.progress.front(), 2);
       EXPECT_TRUE(std::is_sorted(source.progress.begin(), source.progress.end()));
@@ -291,7 +291,7 @@ TEST(Edf, MemoryDoesNotGrowWithTheStack) {
   };
   const size_t few = peak(Sharpest, 6);
   EXPECT_LE(peak(Sharpest, 16), few + few / 5);
-  EXPECT_LE(peak(Weighted, 6), 700u);  // these images have 12 megapixels; with 20 it would be about a gigabyte
+  EXPECT_LE(peak(Weighted, 6), 700u);  // in megabytes, at 12 megapixels; 20 megapixels would take about a gigabyte
 }
 
 TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {

@@ -78,7 +78,8 @@ int main() {
   const PackedDib one = picture(0), other = picture(1);
   std::vector<uint8_t> copy(one.block().size());
   double single = 1e9, stack = 1e9, plain = 1e9;
-  for (int i = 0; i < 8; ++i) {  // all run in turns, so that a busy moment of the machine slows down all of them
+  // The measurements take turns, so that a busy moment of the machine slows down all of them.
+  for (int i = 0; i < 8; ++i) {
     single = std::min(single, fuse({one}, {}));
     stack = std::min(stack, fuse({one, other, one, other, one, other, one, other, one, other}, {}));
     plain = std::min(plain, time_ms([&] { memcpy(copy.data(), one.block().data(), copy.size()); }));

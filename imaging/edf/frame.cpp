@@ -64,7 +64,8 @@ ROW_FUNCTION void resample_straight_row(const DibView in, const Columns& columns
     }
 }
 
-// Blends the image into the other one near an edge that lies within the result, so that the edge can't be seen.
+// Where an edge of the moved image lies within the result, blends the image into `other`, so that the edge can't be
+// seen.
 class Fade {
  public:
   Fade(const DibView& other, const EdfPlace& place) : other_(other), place_(place) {
@@ -96,8 +97,8 @@ class Fade {
 
   const DibView other_;
   const EdfPlace place_;
-  // Width of the blended zone at the left and right edge, and at the upper and lower one. It is at most as wide as the
-  // part of the result that the image doesn't show.
+  // Width of the zone in which the image blends into the other one: `across_` at the left and right edge, `up_` at the
+  // upper and lower edge. The zone is at most as wide as the part of the result that the image doesn't show.
   double across_ = 1e-9, up_ = 1e-9;
 };
 

@@ -11,8 +11,8 @@ namespace {
 constexpr int kFine = 1;         // the last level whose details may be as weak as noise
 constexpr int kLongStack = 129;  // the most images whose weighted sums fit 32 bits in any case
 
-// Returns a colour in the unit of details, a sixteenth of a level. A detail is the colour minus what the coarser level
-// predicts.
+// Returns a colour times 16, as details are stored. A uint16_t already has this factor. A detail is a colour minus the
+// colour that the next coarser level of the pyramid predicts.
 int colour(uint8_t v) {
   return v * 16;
 }
@@ -20,8 +20,8 @@ int colour(uint16_t v) {
   return v;
 }
 
-// Writes the focus, which is the squared difference between the grey value and its prediction. A weight is the focus
-// plus 1, so that places that are soft in all images count, too.
+// Writes the focus, which is the squared difference between the grey value and its prediction. The functions below use
+// the focus plus 1 as a weight, so that places that are soft in all images count, too.
 template <class T>
 ROW_FUNCTION void focus_row(const T* grey, const uint16_t* predicted, int count, uint16_t* __restrict focus) {
   for (int i = 0; i < count; ++i) {
@@ -376,7 +376,8 @@ EdfBlend::EdfBlend(const EdfGeometry& geometry, int images) : EdfFusion(geometry
     const size_t area = geometry.levels[static_cast<size_t>(k)].area();
     Level& level = levels_.emplace_back();
     for (auto& plane : level.sum) plane = EdfBuffer<int32_t>(area);
-    // The weights of the three colours differ only after sums were halved.
+    // In a long stack, a colour's sum that exceeds 32 bits is halved together with its weights. So each colour needs
+    // its own weights there.
     for (int c = 0; c < (long_ ? 3 : 1); ++c) level.weight[c] = EdfBuffer<int32_t>(area);
   }
 }

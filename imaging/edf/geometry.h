@@ -28,8 +28,8 @@ struct EdfGeometry {
   EdfSize image, plane;
   // Distance of the image from the left and the bottom of its plane. Outside the image the plane mirrors it.
   int margin;
-  // Level 0 is the plane. Half sides are rounded up to even numbers, so a level may have one column or row more than
-  // the finer level provides. The additional one repeats its neighbour.
+  // Level 0 is the plane. Each further level has half the width and height of the one before, rounded up to even
+  // numbers. A column or row that is added by the rounding repeats its neighbour.
   std::vector<EdfSize> levels;  // has the levels 0 to count + 1
   // Number of the level with which fusion begins. This level has 2 x 2 pixels, and so has the one after it, which is
   // the last.

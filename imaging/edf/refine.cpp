@@ -109,7 +109,8 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     narrow(from(y).imag(), move.turn.imag(), rim, height - 1 - rim, row);
     return row;
   };
-  // The edge isn't compared, since its details come in part from the image's mirror image.
+  // Pixels near the edge aren't compared, since beyond it the image is continued by its own reflection, which changes
+  // their details.
   const double rim = 3 + std::max(width, height) / 32.;
   const auto unit = static_cast<float>(1 / reach());
   std::vector<Products> rows(static_cast<size_t>(height - 2));

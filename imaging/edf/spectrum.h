@@ -21,7 +21,7 @@ class EdfFilter {
   // row.
   EdfBuffer<float> plane() const { return EdfBuffer<float>(stride_ * static_cast<size_t>(height_)); }
   size_t stride() const { return stride_; }
-  // Works in place, on one thread; several planes may be filtered at once.
+  // Filters a plane in place. It uses only the calling thread, but several threads may filter planes at the same time.
   void apply(const EdfBuffer<float>& plane) const;
 
  private:

@@ -25,8 +25,8 @@ inline PackedDib flat(int width, int height, int value) {
   return paint(width, height, [=](int, int, int) { return value; });
 }
 
-// A smooth scene that can be looked at from anywhere. Its values are 0..255, and it consists of waves that are 10 to
-// 100 pixels long.
+// A smooth scene that has a value from 0 to 255 at every place, also between pixels. It consists of waves that are 10
+// to 100 pixels long.
 class Scene {
  public:
   Scene() {

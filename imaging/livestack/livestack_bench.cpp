@@ -52,8 +52,9 @@ void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
   cv::Mat::setDefaultAllocator(ours);
 }
 
-// Returns a function that stacks a frame. This includes the copy that the camera's thread makes. For Additive, the
-// window is full from the beginning.
+// Returns a function that stacks a frame. This includes the copy that the camera's thread makes. Additive makes the sum
+// of the last frames. It first gets as many frames as that sum holds, so that each measured frame replaces an older
+// one.
 std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const Settings& settings, int number) {
   const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i,
                                                                                                  bool align) {
@@ -70,8 +71,8 @@ std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const
 }  // namespace
 
 int main() {
-  // Without this setting, the time of phaseCorrelate would depend on how much of its memory is fresh, and so on what
-  // was freed before.
+  // Without this setting, the time of phaseCorrelate would depend on what was freed before, since memory that comes
+  // fresh from the system takes more time.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
   platform::Workers(1).run([] {

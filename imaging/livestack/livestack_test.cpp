@@ -103,7 +103,8 @@ TEST(LiveStack, TellsWhenAndHowLongItWasExposed) {
   for (const auto& c : cases) {
     Stacker stacker({c.mode, Type::DeepSky}, cover, {.began = at(1), .exposure = std::chrono::seconds(9)});
     int now = 2;
-    // The cover is off from now on.
+    // So far the reference shows only the lens cover. This frame of the sky replaces it. Frames of the cover that come
+    // later are refused, and must not change the times.
     stacker.stack(sky, true, 1, {.began = at(now), .exposure = std::chrono::seconds(2)});
     for (const int exposure : c.exposures) {
       ASSERT_EQ(stacker.stack(sky, true, 1, {.began = at(++now), .exposure = std::chrono::seconds(exposure)}), Stacked);

@@ -29,7 +29,7 @@ class StarField {
   explicit StarField(const PackedDib& reference);  // reference has 24 bits
   // Whether the reference's stars are spread over a clearly larger area than these places.
   bool wider_than(const std::vector<cv::Point2f>& places) const;
-  // shared may be null; otherwise the motion must bring its features together, too.
+  // If `shared` isn't null, the motion must bring these features together, too.
   Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel,
                const RegistrationMatcher::Pairs* shared = nullptr) const;
 

@@ -11,7 +11,7 @@
 namespace livestack {
 namespace {
 
-constexpr double kLeastSigma = 0.5;  // rounding alone makes this much noise
+constexpr double kLeastSigma = 0.5;  // less noise than this is lost when levels are rounded
 
 // Returns the sigma of the noise, which follows from how far pixels rise above their surroundings. The picture's own
 // histogram wouldn't do: in it, a gradient of the sky or the dark margin of a stack looks like noise, and a sky that is

@@ -60,7 +60,8 @@ void even_light(cv::Mat& grey) {
   // field of view would become ground.
   constexpr double kDarkest = 0.25;
   cv::Mat small, levels, ground, weights, factors, light;
-  // The small image takes over single pixels, since means would mix narrow gaps of ground with the objects around them.
+  // Each pixel of the small image is copied from a single pixel: means would mix narrow gaps of ground with the objects
+  // around them.
   cv::resize(grey, small, {std::min(kSide, grey.cols), std::min(kSide, grey.rows)}, 0, 0, cv::INTER_NEAREST);
   double brightest = 0;
   cv::minMaxLoc(small, nullptr, &brightest);
@@ -183,8 +184,8 @@ void ipex_count_range_mask(ipex_count& c) {
   c.whole_mask.release();
 }
 
-// Makes the mask of the colour boxes. They count in their order: each adds to the result of the boxes before it, or
-// takes away from it. Without any box there is no mask.
+// Makes the mask of the colour boxes. They are applied in their order: each adds its pixels to the mask, or takes them
+// away. Without any box there is no mask.
 void ipex_count_cube_mask(ipex_count& c) {
   cv::Mat mask;
   for (const CountBox& box : c.boxes) {
@@ -272,7 +273,7 @@ struct Extent {
 cv::RotatedRect ellipse_of(const Extent& extent) {
   const cv::Moments& m = extent.moments;
   const double mean = (m.mu20 + m.mu02) / 2, half = std::hypot((m.mu20 - m.mu02) / 2, m.mu11);
-  constexpr double kPixel = 1. / 12;  // the spread of a single pixel
+  constexpr double kPixel = 1. / 12;  // the variance of the positions inside a single pixel
   const auto axis = [&](double all) { return static_cast<float>(4 * std::sqrt(std::max(all, 0.) / m.m00 + kPixel)); };
   const double across = std::atan2(2 * m.mu11, m.mu20 - m.mu02) / 2 + CV_PI / 2;
   return {cv::Point2d(m.m10, m.m01) / m.m00,
@@ -333,7 +334,7 @@ PackedDib ipex_count_measure(ipex_count& c) {
     }
     c.results.push_back(r);
   });
-  std::ranges::reverse(c.results);  // numbers run from the last stored row, which is the picture's top
+  std::ranges::reverse(c.results);  // objects are numbered from the picture's top, whose rows are stored last
   for (size_t i = 0; i < c.results.size(); ++i) c.results[i].index = static_cast<int32_t>(i) + 1;
   return drawn;
 }
@@ -486,7 +487,8 @@ std::array<int, 3> ipex_count_pixel_value(const ipex_count* count, int x, int y_
   if (!count || radius < 0) return result;
   const cv::Mat& image = count->mode == CountMode::Hsv ? count->source_hsv : count->source;
   const int64_t y = int64_t{image.rows} - 1 - y_from_top;
-  // Each bound is limited by itself, so that a point outside the image reads the border pixels nearest to it.
+  // Both ends of the range are moved into the image, each by itself. So a point outside the image reads the border
+  // pixels nearest to it.
   const auto range = [&](int64_t at, int size) {
     const auto inside = [&](int64_t v) { return static_cast<int>(std::clamp<int64_t>(v, 0, size - 1)); };
     return cv::Range(inside(at - radius), inside(at + radius) + 1);

@@ -29,7 +29,8 @@ double dot(const Terms& a, const Terms& b) {
 struct Step {  // The difference between a pixel and the next one in its row or column.
   Terms terms;
   double seen;  // the difference in colour that the eye sees
-  // 1 if all three channels clearly fall towards the next pixel, -1 if all clearly rise. With 0 grey may rise or fall.
+  // 1 if all three channels clearly fall towards the next pixel, -1 if all clearly rise, and otherwise 0. If it is 0,
+  // the grey may rise or fall.
   int sign;
 };
 
@@ -87,8 +88,8 @@ Terms find_weights(const std::vector<Step>& steps) {
   Terms weights = {0.33, 0, 0.33, 0, 0, 0.33};
   double energy = 0, before = INFINITY;
   for (int round = 0; round < 16 && std::abs(energy - before) > 1e-4; ++round) {
-    // Each step in grey should become as large as the step in colour. It may go up or down, and the direction that is
-    // nearer to the present step in grey counts more.
+    // The greys of two neighbouring pixels (a Step) should differ as much as their colours do. Either of the two may
+    // get the lighter grey; the choice that is nearer to the present greys counts more.
     const Terms pull = sum_up<kTerms>(steps, [&](const Step& s, Terms& sum) {
       const double grey = dot(s.terms, weights), up = (grey - s.seen) / kSigma, down = (grey + s.seen) / kSigma;
       const double as_up = (1 + s.sign) / 2.0 * std::exp(-up * up / 2);

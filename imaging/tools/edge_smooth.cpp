@@ -36,7 +36,8 @@ cv::Mat distances(const std::vector<cv::Mat>& planes, bool columns, float scale)
 }
 
 // Smooths the lines of a strip by running along them and back. On the way, each pixel is drawn towards the pixel that
-// was passed before it. `keep` has each pixel's share of that distance: 0 is nothing, 1 the whole of it.
+// was passed before it. `keep` tells how far: 0 leaves the pixel as it is, and 1 gives it the value of that other
+// pixel.
 ROW_FUNCTION void recurse(float* line, const float* keep, int length) {
   using Element [[gnu::vector_size(64)]] = float;
   auto* p = reinterpret_cast<Element*>(line);
@@ -70,7 +71,9 @@ void average(Line* line, const Line* distance, int length, int lines, double rad
 
 void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolution, float sigma_s, float sigma_r) {
   constexpr int kRounds = 3;
-  cv::Mat along[2];  // the distances along rows and along columns, from which the shares for recurse() are made
+  // The distance of each pixel from the one before it, in its row and in its column. Without normalized_convolution,
+  // the loop replaces the distances by the shares that recurse() needs.
+  cv::Mat along[2];
   for (int d = 0; d < 2; ++d) along[d] = distances(planes, d == 1, sigma_s / sigma_r);
   for (int round = 0; round < kRounds; ++round) {
     const double sigma =

@@ -81,7 +81,8 @@ TEST(Filters, TakeTheirDepthsAndChangeNothingElse) {
       const PackedDib before = image;
       const bool taken = bits >= 8;
       EXPECT_EQ(tool.run(image), taken ? Result::Done : Result::Failed);
-      EXPECT_EQ(image.shares_with(before), !taken);  // after a change, the copy still has the old pixels
+      // A changed image has pixels of its own, and `before` keeps the old ones.
+      EXPECT_EQ(image.shares_with(before), !taken);
       EXPECT_EQ(image.bits(), bits);
       EXPECT_EQ(image.resolution(), (Point32{100, 200}));
       if (!taken) continue;

@@ -1,4 +1,4 @@
-// Does what all filters that replace the pixels of an image have in common.
+// The common part of all filters that replace the pixels of an image.
 #pragma once
 #include <functional>
 #include <opencv2/core.hpp>

@@ -7,7 +7,8 @@ cv::Mat margin_of(const cv::Mat& image) {
   constexpr int kMargin = 128;  // this value marks the margin while it is flooded
   // Nearly black pixels join the margin only beside black that is wider than this number of pixels.
   constexpr int kSolid = 8;
-  constexpr int kSpoilt = 16;                       // number of pixels beside a picture that compression may change
+  // Compression may have changed black pixels that lie up to this many pixels beside the picture.
+  constexpr int kSpoilt = 16;
   constexpr double kDark = 0.05, kAsBright = 0.85;  // both are factors for the brightness of the picture
   const auto light = [&](const cv::Mat& part) {
     return cv::norm(image, cv::NORM_L2, part) / std::sqrt(cv::countNonZero(part));

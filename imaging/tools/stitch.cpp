@@ -208,7 +208,7 @@ struct Overlaps {
   std::vector<MatchesInfo> pairs;
 };
 
-struct Search {  // How a search for overlaps looks at the images.
+struct Search {  // The settings of one search for overlaps.
   double scale;
   int features;
   bool faint;  // whether to strengthen faint detail
@@ -218,8 +218,8 @@ struct Search {  // How a search for overlaps looks at the images.
 // are 1.
 using Wanted = cv::Mat_<uchar>;
 
-// Returns the details of all images, and the features of those that have a wanted pair. The lists of images and pairs
-// stay empty.
+// Returns the details of all images, and the features of those that have a wanted pair. `images` and `pairs` of the
+// result stay empty.
 Overlaps look_at(std::span<const PackedDib> images, const Search& search, const Wanted& wanted) {
   Overlaps seen{search.scale, {}, std::vector<cv::Mat>(images.size()), std::vector<ImageFeatures>(images.size())};
   for_all(images.size(), [&](size_t i) {
@@ -242,7 +242,8 @@ void keep_likely(const std::vector<MatchesInfo>& pairs, Wanted& wanted) {
   const Wanted all = wanted.clone();
   wanted = 0;
   for (int a = 0; a < all.rows; ++a) {
-    if (cv::countNonZero(all.row(a)) < all.cols) continue;  // this image has a place already
+    // `a` has a place already: an image without a place is wanted together with every image.
+    if (cv::countNonZero(all.row(a)) < all.cols) continue;
     std::vector<int> others(static_cast<size_t>(all.cols));
     std::iota(others.begin(), others.end(), 0);
     std::erase(others, a);

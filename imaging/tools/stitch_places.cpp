@@ -169,7 +169,7 @@ class Groups {
     return pairs;
   }
 
-  // Returns how well image b fits at this place of image a. The other images of their groups don't count.
+  // Returns how well image b fits at this place of image a, whatever the other images of their groups show.
   double weight(int a, int b, cv::Point at) const {
     if (a > b) return weight(b, a, -at);
     for (const Place& p : known_[index(a, b)])
@@ -327,9 +327,9 @@ void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& over
   overlap.extent = std::hypot(around.width, around.height);
 }
 
-// Whether the overlap certainly shows the same in both images. A single object isn't enough, since others may look like
-// it. It is enough if two other images, as far apart in the series, overlap in the same way, since a scan has equal
-// steps.
+// Whether the overlap certainly shows the same in both images. For that, the agreeing points must cover more than a
+// single object, since another object may look like it. Or another two images, equally far apart in the series, must
+// overlap with the same shift, as in a scan with equal steps.
 bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
   constexpr int kFewest = 6, kSameStep = 3;
   constexpr double kObject = 55;
@@ -344,7 +344,7 @@ bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
 
 std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
                                     const std::function<void(double)>& progress) {
-  constexpr double kSide = 139;  // the pictures for Correlator have as many pixels as a square with this side
+  constexpr double kSide = 139;  // the pictures for Correlator have at most as many pixels as a square with this side
   const int count = static_cast<int>(details.size());
   const size_t largest = std::ranges::max(details, {}, [](const cv::Mat& m) { return m.total(); }).total();
   const double smaller = std::min(1., kSide / std::sqrt(static_cast<double>(largest)));

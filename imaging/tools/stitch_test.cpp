@@ -138,7 +138,7 @@ TEST(Stitch, BrightPlacesInManyImagesStayBright) {
   EXPECT_EQ(cv::countNonZero(middle.reshape(1) < 180), 0);
 }
 
-// Each of these images is itself a mosaic of two tiles, with black where no tile lies.
+// Each image of this test is itself a mosaic of two tiles, with black where no tile lies.
 TEST(Stitch, PanoramasJoinWithoutTheirBlackMargins) {
   const cv::Mat scene = specimen(1000, 700, 2) / 4 + cv::Scalar::all(190);
   for (const int most : {1, 12}) {  // with 12, the margins aren't quite black beside the picture, as in a JPEG file

@@ -52,8 +52,8 @@ class Surface : public WarpSurface, private Warper {
   }
 
  private:
-  // With some projections the farthest points lie on the image's border, so OpenCV looks only there. With the others
-  // (kByArea) all pixels are looked at.
+  // Finds the bounding box of the warped image. With some projections, its outermost points always come from the border
+  // of the original image, and OpenCV's function looks only there. With the others (kByArea), all pixels are looked at.
   void detectResultRoi(cv::Size size, cv::Point& top_left, cv::Point& bottom_right) override {
     if constexpr (!kByArea) return Warper::detectResultRoi(size, top_left, bottom_right);
     float least[2] = {FLT_MAX, FLT_MAX}, most[2] = {-FLT_MAX, -FLT_MAX};

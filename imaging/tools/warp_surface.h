@@ -14,8 +14,8 @@ class WarpSurface {
   // Returns the rectangle where an image comes to lie. The matrix and the rotation of its camera are given as CV_32F.
   // Throws cv::Exception when the rectangle is out of all proportion, as after a poor estimate of the camera.
   virtual cv::Rect place(cv::Size size, const cv::Mat& camera, const cv::Mat& rotation) = 0;
-  // Returns the same rectangle as place(), and also makes the image that belongs there, and a mask that is 255 where it
-  // has data.
+  // Returns the same rectangle as place(). Also makes `warped`, the image as it looks in this rectangle, and `mask`,
+  // which is 255 where `warped` has data.
   virtual cv::Rect warp(const cv::Mat& image, const cv::Mat& camera, const cv::Mat& rotation, cv::Mat& warped,
                         cv::Mat& mask) = 0;
 };

@@ -1,7 +1,7 @@
 // An opened video source: a camera, a URL or a local video file. A PacketSource delivers the packets, a StreamDecoder
-// decodes them, and this object gives the pictures to the caller as images. A camera that lists one resolution is
-// opened on the source's thread, and opened again there after a loss. Everything else is opened once, on the thread
-// that makes the object. With the library's own RTSP stack no camera is opened again.
+// decodes them, and this object gives the pictures to the caller as images. FFmpeg opens a camera that lists exactly
+// one resolution on the source's thread, and opens it there again after a loss. It opens everything else once, on the
+// thread that makes the object. The library's own RTSP stack never opens a lost camera again.
 #pragma once
 #include <atomic>
 #include <deque>

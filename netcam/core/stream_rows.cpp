@@ -57,7 +57,7 @@ struct alignas(16) Order {
 struct Orders {
   Order take[3][3];    // take[colour][vector] collects the bytes of this colour from one of the three vectors
   Order spread[2][3];  // spread[mirrored][vector] copies each of 16 grey values to the three bytes of its pixel
-  Order turn;          // a byte of 0, then 5 pixels in reverse order
+  Order turn;          // turn writes a byte of 0, and then 5 pixels in reverse order
 };
 constexpr Orders kOrders = [] {
   Orders orders{};

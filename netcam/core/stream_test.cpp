@@ -82,7 +82,7 @@ TEST(Stream, UnpacedFileGivesEveryFrameOnceAndThenItsEnd) {
     int callback_ms;
   } cases[] = {
       {"out_of_order.mp4", {.b_frames = 2}, 0},
-      {"30 a second.mp4", {.frames = 5, .rate = 30}, 0},  // the duration isn't a whole number of milliseconds
+      {"30 a second.mp4", {.frames = 5, .rate = 30}, 0},  // this film lasts 166.67 ms, which is no whole number
       {"slow_caller.mp4", {.frames = 30}, 10},
       {"key_frames: only.avi", {.codec = "mjpeg", .format = AV_PIX_FMT_YUVJ420P}, 0},
   };
@@ -402,7 +402,7 @@ TEST(Stream, PullKeepsTheFirstThreeImages) {
               ElementsAreArray({255, 255, 255, 0, 255, 255, 255, 0, 255, 0, 0, 0}));
   EXPECT_EQ(image.back(), 77);
   ASSERT_EQ(stream->PullImage(image.data(), 8, nullptr, nullptr), S_OK);
-  EXPECT_EQ(image[162 * 29], 0);  // 8-bit images hold the blue values, and the top left corner is red
+  EXPECT_EQ(image[162 * 29], 0);  // 8-bit images hold blue values; the top row comes last, and begins with red
   EXPECT_EQ(stream->PullImage(image.data(), 24, nullptr, nullptr), E_UNEXPECTED);
   stream->stop();
 }
@@ -671,7 +671,8 @@ TEST(Stream, RecordingHoldsEveryPacketFromTheNextKeyFrameOn) {
     const std::string path = temp_path(name);
     const auto nobody = make_counted<Nobody>();
     StreamDecoder decoder(*nobody, Pace::Live);
-    // The video has 25 frames a second, but the decoder isn't told this rate.
+    // The video has 25 frames a second. The decoder isn't told this rate, but the pictures of the recording must have
+    // the right times.
     feed(decoder, {.frames = 60}, [&](int number) {
       if (number == 5) {
         EXPECT_EQ(decoder.recorder.request(path), S_OK);

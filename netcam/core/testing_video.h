@@ -18,8 +18,9 @@ extern "C" {
 namespace quorlan::testing {
 
 // Returns a picture that shows its number. The rows begin at the top, and each pixel has the order blue, green, red.
-// The corners are red (top left), green (top right), blue (bottom left) and white (bottom right). In the middle are ten
-// blocks of 16 pixels, black or white, for the bits of the number.
+// The corners are red (top left), green (top right), blue (bottom left) and white (bottom right). Halfway down, from
+// the left edge on, ten blocks of 16 x 16 pixels show the bits of the number, the lowest bit first: white is 1, black
+// is 0.
 inline std::vector<uint8_t> numbered_picture(int width, int height, int number) {
   std::vector<uint8_t> bgr(static_cast<size_t>(width) * height * 3);
   uint8_t* p = bgr.data();

@@ -5,7 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// Must come first, since it removes macros such as S_OK, which quorlan.h may have defined before.
+// This header must come before the others. A program may have included quorlan.h already, which defines S_OK and other
+// results as macros for C. This header removes those macros.
 #include "platform/results.h"
 
 #include "platform/message.h"

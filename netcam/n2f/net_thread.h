@@ -1,5 +1,5 @@
-// A thread that owns the sockets of its channels, and serves the channels in turn. Such a thread is called distribute
-// thread.
+// A thread that owns the sockets of its channels, and serves the channels in turn. The log and other comments call it a
+// distribute thread.
 #pragma once
 #include <atomic>
 #include <cstdint>

@@ -45,8 +45,8 @@ std::string ResolveControl(std::string_view value, std::string_view url, std::st
   return std::string(url).append(url.ends_with('/') ? "" : "/").append(value);
 }
 
-// Reads the parameter sets from the text of a format: sprop-parameter-sets for H.264, or sprop-vps, sprop-sps and
-// sprop-pps for H.265. Only the first set of each kind is used.
+// Reads the parameter sets from the value of an "a=fmtp:" line: sprop-parameter-sets for H.264, or sprop-vps, sprop-sps
+// and sprop-pps for H.265. Only the first set of each kind is used.
 void read_parameter_sets(std::string_view parameters, uint32_t codec, ParamSets& sets) {
   while (!parameters.empty()) {
     std::string_view list = take_until(parameters, "; ");

@@ -132,7 +132,8 @@ class Camera {
   // this status. With kNoAnswer it doesn't answer such a client at all.
   std::atomic<int> refuse_connection = 0;
   static constexpr int kNoAnswer = -1;
-  // Numbers of packets that are lost or sent twice; the RTP packets are counted from 0 for each client.
+  // The RTP packet that is lost, and the one that is sent twice. Packets are counted from 0 for each client; -1 stands
+  // for none.
   std::atomic<int> drop_packet = -1, repeat_packet = -1;
   std::atomic<int> late_packet = -1;  // number of a packet that is sent after the next one
   // Changes the size of the video, beginning with the next key frame.

@@ -1,5 +1,5 @@
 // The simulated camera's video: a clip of 50 numbered frames, which is repeated without end for every client. A camera
-// with a scene makes a new clip of a single key frame for each frame.
+// that shows a scene has no such clip: it encodes each frame anew, as a key frame.
 #pragma once
 #include <atomic>
 #include <cstdint>

@@ -184,7 +184,7 @@ int usys_reactor::handle_events(int milliseconds) {
     }
   }
   if (poll(polled.data(), polled.size(), milliseconds) < 0) {
-    if (errno != EINTR) {  // the reason may be that memory is short, and then the next try may succeed
+    if (errno != EINTR) {  // poll() may have failed for lack of memory; after a pause it may succeed
       USYS_LOG("poll: errno = %d", errno);
       platform::pause_ms(10);
     }

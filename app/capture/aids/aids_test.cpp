@@ -263,7 +263,8 @@ TEST_F(Aids, TheHistogramComesWhileItIsSeenAndNotPaused) {
     settle();
   };
   std::vector<uint32_t> counts(3 * 4096);
-  // Only single bins are full. The graph draws each of them in the same column of pixels as many empty bins.
+  // Only a few separate bins are filled. Each of them shares its column of pixels in the graph with many empty bins,
+  // and must be seen all the same.
   counts[1024] = counts[2 * 4096 + 3072] = 10000;
   counts[4095] = 10000;  // samples that are clipped at white
   counts[2 * 4096 + 100] = 100;
@@ -315,7 +316,8 @@ struct BusyWindow : Aids {
 };
 
 TEST_F(BusyWindow, ClosingEndsAll) {
-  panel::enable_group(panel::Group::LiveStack, false);  // the group is hidden, which must not end the stacking
+  // Hides the group while it is stacking; closing must end the stacking all the same.
+  panel::enable_group(panel::Group::LiveStack, false);
   QWidget& group = stack_group();
   pane.RebuildGroups();
   panel::enable_group(panel::Group::LiveStack, true);

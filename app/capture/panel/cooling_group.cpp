@@ -117,7 +117,7 @@ void CCameraCoolDlg::OnApplyTarget() {
   const double tenths = typed ? std::nearbyint((kCelsius.read() ? *typed : (*typed - 32) / 1.8) * 10) : NAN;
   if (std::abs(tenths) <= kMostTenths) {
     camera->put_TECTarget(static_cast<int>(tenths));
-    return UpdateTemperatureUnit();  // the box shows the target that the camera has now
+    return UpdateTemperatureUnit();  // reads the target back from the camera and shows it in the box
   }
   target_->setModified(false);
   apply_->setEnabled(false);

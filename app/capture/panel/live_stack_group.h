@@ -72,7 +72,7 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   // doesn't run.
   std::unique_ptr<livestack::ipex_livestack> engine_;
   DovrinShow display_callback_;
-  Form form_;  // form of the frames that the present run stacks
+  Form form_;  // size, region, binning and so on of the frames that the present run stacks
   std::atomic<unsigned> frames_in_ = 0, frames_out_ = 0;
 };
 

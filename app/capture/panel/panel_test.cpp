@@ -1,5 +1,5 @@
-// Tests the texts of exposure times, their slider scale, the dialog that asks for an exposure time, and the rows of the
-// groups.
+// Tests the texts of exposure times, the scale of their slider, the dialog that asks for an exposure time, and how the
+// groups of the camera pane show and set the camera's values.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -91,7 +91,7 @@ TEST(ExposureEntry, BoxesByTheLongestTime) {
   ExposureEntry hours(nullptr, 100, 4000000000, 3661500000);
   EXPECT_EQ(control<ui::NumberBox>(hours, "hours")->text(), "1");
   EXPECT_EQ(confirmed(hours), 3661500000u);
-  // The time is now 1 h 59 m, which is out of range, and has too many microseconds for 32 bits.
+  // With 59 minutes the time is 1 h 59 m. That is out of range, and has too many microseconds for 32 bits.
   type(control(hours, "minutes"), "59");
   EXPECT_EQ(confirmed(hours), 0u);
 

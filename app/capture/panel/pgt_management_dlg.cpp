@@ -15,7 +15,7 @@
 namespace panel {
 namespace {
 
-constexpr uint64_t kLargestFile = 16 << 20;  // largest size of a file in bytes, enough for 40,000 groups
+constexpr uint64_t kLargestFile = 16 << 20;  // largest size of a file in bytes, enough for 40,000 parameter groups
 
 }  // namespace
 

@@ -7,8 +7,8 @@
 namespace panel {
 namespace {
 
-// The base class for both families. When an automatic mode of these devices changes a value, nothing reports it, so the
-// values are polled.
+// The base class of FbsPort and NxpPort. When an automatic mode of these devices changes a value, nothing reports it,
+// so the values are polled.
 class ItemPort : public VideoPort {
  public:
   using VideoPort::VideoPort;
@@ -122,7 +122,8 @@ class FbsPort final : public ItemPort {
   }
 };
 
-// ---- Family nxp: video devices with standard controls; their items add some settings, and replace some controls
+// ---- Family nxp: video devices whose numbered items add some settings to the standard controls, and replace some of
+// these
 
 struct NxpItem {
   P prop;

@@ -1,4 +1,4 @@
-// The port of cameras of Zentrix.
+// The CameraPort for cameras of Zentrix: gives the camera pane access to their settings.
 #include <algorithm>
 
 #include "app/capture/live_host.h"

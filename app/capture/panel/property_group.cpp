@@ -285,8 +285,8 @@ void PropertyGroup::enable() {
       on = usable(row);
     }
     const bool lacks = port() && row.prop != P::None && !states_.at(row.prop).info.usable;
-    // The label with the value isn't disabled with its slider, so that the user can read the value while an automatic
-    // mode changes it.
+    // line.value isn't in this list: the user can always read the value, also while an automatic mode changes it and
+    // the slider is disabled.
     for (QWidget* const control :
          std::initializer_list<QWidget*>{line.slider, line.button, line.label, line.low, line.high}) {
       if (!control) continue;

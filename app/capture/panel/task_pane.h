@@ -32,7 +32,7 @@ class TaskPane : public QScrollArea {
   Section* add_section(const QString& title, const char* icon, QWidget* body);
   void remove_section(Section*);  // the section's body stays as a hidden child of the pane
   const std::vector<Section*>& sections() const { return sections_; }
-  QSize minimumSizeHint() const override;  // the pane is never narrower than its groups
+  QSize minimumSizeHint() const override;  // the pane is never narrower than its sections
   QSize sizeHint() const override;
 
  protected:

@@ -34,8 +34,8 @@ constexpr Row kExposure[] = {
 
 }  // namespace
 
-// The port of the rows for the exposure in video mode. In a trigger mode these rows can change only the gain, and this
-// class keeps that gain until the next action of the trigger.
+// The CameraPort for the rows that set the exposure in video mode. In a trigger mode these rows can change only the
+// gain, and this class keeps that gain until the next action of the trigger.
 class CCameraTriggerDlg::ExposurePort final : public CameraPort {
  public:
   ExposurePort(CameraPort& camera, const TriggerMachine& machine) : camera_(camera), machine_(machine) {}
@@ -72,7 +72,7 @@ class CCameraTriggerDlg::ExposurePort final : public CameraPort {
       camera_.write(p, v, part, held);  // the camera waits for an external trigger, so it needs the gain at once
   }
 
-  std::optional<int64_t> gain;  // the gain for the next action
+  std::optional<int64_t> gain;  // the gain for the next shot or sequence
 
  private:
   bool video() const { return machine_.status().mode == TriggerMode::Video; }

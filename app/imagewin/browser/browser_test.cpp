@@ -195,7 +195,7 @@ TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
     fs::last_write_time(data.path / thumb_name(files[i]), fs::file_time_type::clock::now() - std::chrono::hours(i));
   {
     ThumbCache cache(data.path.string());
-    // The thumbnail of files[3] is used again, so that of files[1] is now the oldest.
+    // This call uses the thumbnail of files[3]. Now the one of files[1] is the oldest.
     EXPECT_FALSE(thumb(cache, files[3]).isNull());
   }
   { ThumbCache cache(data.path.string(), size - 1); }

@@ -23,7 +23,7 @@ constexpr int kThreads = 2, kNice = 10, kQuality = 90;
 // The size in bytes of the largest thumbnail file that is read from the cache. Usual ones are far smaller.
 constexpr uint64_t kLargestKept = 1 << 20;
 // How many files after the visible ones get their thumbnails in advance. The thumbnails of a large folder wouldn't all
-// fit into the cache: some would be deleted at the next start, and made again every day.
+// fit into the cache: some would be deleted at the next start of the program, and would have to be made again.
 constexpr size_t kAhead = 2000;
 
 // Marks a kept thumbnail as used now, since the least recently used ones are deleted first. Returns false if the
@@ -127,7 +127,8 @@ void ThumbCache::work() {
     in_work_.erase(task.file.id);
     if (task.to)
       std::erase_if(needed_, [&](size_t place) REQUIRES(mutex_) { return files_[place].id == task.file.id; });
-    wake_.notify_all();  // another thread may be waiting for this file, which the window has asked for meanwhile
+    // The window may have asked for this file meanwhile; then another thread waits until it is no longer in work.
+    wake_.notify_all();
   }
 }
 

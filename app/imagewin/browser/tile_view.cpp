@@ -28,8 +28,8 @@ class TileView::Model : public QAbstractListModel {
     return role == Qt::DisplayRole || role == Qt::ToolTipRole ? tile.name : QVariant();
   }
 
-  // Removes, moves and inserts single rows. So the scroll position and the selection, even one that the user is just
-  // drawing, survive a new file or another order.
+  // Removes, moves and inserts only the rows that have changed, unless these are very many. So the scroll position and
+  // the selection, even one that the user is just drawing, survive a new file or another order.
   void fill(std::vector<Tile> now) {
     std::unordered_map<uint64_t, size_t> places;
     for (size_t i = 0; i < now.size(); ++i) places[now[i].id] = i;
@@ -100,7 +100,8 @@ class TileView::Painter : public QStyledItemDelegate {
 
   void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override {
     const Tile& tile = static_cast<const Model*>(index.model())->tiles[static_cast<size_t>(index.row())];
-    // The rectangles from inside out: the room for the picture, the card under it, the whole tile with its name.
+    // `room` is the place of the picture, `card` the background around it, and `cell` the whole tile with its name.
+    // `line` is the place of the name, below the card.
     const QRect room(option.rect.x() + (option.rect.width() - kSide) / 2, option.rect.y() + kEdge, kSide, kSide);
     const QRect card = room.adjusted(-kGap, -kGap, kGap, kGap);
     const QRect cell(card.x() - kGap, card.y() - kGap, card.width() + 2 * kGap,

@@ -14,7 +14,7 @@ class TileView : public QListView {
     QString name;
     bool operator==(const Tile&) const = default;
   };
-  static constexpr int kSide = 256;  // the longer side of the largest picture
+  static constexpr int kSide = 256;  // greatest width and height of a picture, in pixels
 
   // `picture` is called while painting. It returns the picture of the tile with this id, nothing if the picture isn't
   // there yet, or a null picture if there will never be one.

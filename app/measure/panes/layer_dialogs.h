@@ -1,4 +1,5 @@
-// The dialogs for names of layers and shapes, and for the choices of the Layer menu.
+// Dialogs that ask for the name of a layer or shape, and dialogs that let the user choose, remove, show and hide
+// layers.
 #pragma once
 #include "app/measure/layers.h"
 #include "ui/form.h"

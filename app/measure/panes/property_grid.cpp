@@ -154,8 +154,8 @@ class GridDelegate final : public QStyledItemDelegate {
     };
     switch (item->kind) {
       case GridItem::Number: {
-        // The spin box gets no range. With a range it would refuse some keys, and showing a value outside the range
-        // would already change the value.
+        // The spin box accepts every number. With the item's range it would refuse some keys, and showing a value
+        // outside the range would already change the value.
         auto* const spin = new ui::SpinBox(parent);
         spin->setFrame(false);
         spin->setKeyboardTracking(false);

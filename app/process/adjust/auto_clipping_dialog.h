@@ -1,4 +1,5 @@
-// "Auto Range" sets the shares that Auto Level and Auto Contrast cut off at the dark and at the bright end.
+// The dialog "Auto Range" sets which share of the pixels Auto Level and Auto Contrast cut off at the dark and at the
+// bright end.
 #pragma once
 #include <utility>
 #include <vector>

@@ -1,4 +1,4 @@
-// The commands on tones and colours.
+// The commands that change the tones and colours of an image.
 #pragma once
 #include "app/base/shell.h"
 

@@ -40,7 +40,8 @@ TEST_F(EdfWizard, EachMethodHasItsOwnValues) {
   EXPECT_EQ(command.align, EdfAlign::None);
   EXPECT_THAT(gains(command), ElementsAre(107, 125, 93));
 
-  // Values that the user has chosen before changing the method must not count.
+  // The stored 999 is limited to 240. The user chooses values for two other methods first, and then the method
+  // Sharpest. Those values must not count.
   Setting<int>{"EdfPyd", "Background0"}.write(999);
   command = ask([](QDialog& wizard) {
     choose(wizard, EdfMethod::Frequency);

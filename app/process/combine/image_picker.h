@@ -9,7 +9,7 @@
 
 class QListWidget;
 
-// The first page of a wizard, or the content of a dialog.
+// Lets the user choose images. It is the first page of a wizard, or the content of a dialog.
 class ImagePicker : public ui::SheetPage {
   Q_OBJECT
  public:

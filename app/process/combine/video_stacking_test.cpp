@@ -186,7 +186,7 @@ TEST_F(Stacking, TurnsTheStarsAroundANebula) {
   EXPECT_LT(cv::norm(mean, sky, cv::NORM_INF), 20);
 }
 
-// Compression makes blobs of hot pixels, which look like stars that stand still.
+// Compression turns hot pixels into blobs, which look like stars that stand still.
 TEST_F(Stacking, FollowsAPlanetOverHotPixels) {
   const cv::Mat3b planet = ipex_mat_from_dib(specimen(0, 0, 160, 120));
   const cv::Rect place(240, 180, 160, 120);
@@ -290,7 +290,7 @@ TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
     cv::Point middle;  // middle of the disc
     int radius;
     cv::Rect spots;
-    cv::Point moon;  // in the cases with the sun, this point lies on the disc and isn't visible
+    cv::Point moon;  // middle of a small moon; in the cases with the sun it lies on the disc and can't be seen
   };
   const cv::Rect all(0, 0, 320, 240);
   for (const Case& c : {Case{false, {70, 70}, 45, all, {280, 190}}, Case{true, {70, 70}, 45, all, {280, 190}},

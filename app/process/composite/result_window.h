@@ -8,7 +8,7 @@
 
 class CompositeResult {
  public:
-  // The pictures get the source's scale.
+  // The pictures that show() takes get the scale of `source`.
   explicit CompositeResult(const CScopeView& source) : source_(facts_of(source)) {}
   ~CompositeResult() { release(); }
 

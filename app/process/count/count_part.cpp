@@ -27,7 +27,8 @@ CountPart& CountPart::of(CScopeView& view) {
 
 CountPart::~CountPart() {
   for (QDialog* const dialog : {static_cast<QDialog*>(tool_dlg_), static_cast<QDialog*>(result_dlg_)}) {
-    if (dialog) dialog->disconnect(dialog);  // the window is closing, so the end of a dialog must not draw anything
+    // The window is closing, so nothing that handles the end of a dialog may run: it would draw.
+    if (dialog) dialog->disconnect(dialog);
     delete dialog;
   }
 }
@@ -74,7 +75,7 @@ void CountPart::open_tool(CountMode mode) {
   if (tool_dlg_) return tool_dlg_->activateWindow();
   if (!view_.finish_parts() || (!has_result() && !begin(mode))) return;
   if (result_dlg_) result_dlg_->reject();
-  if (!split_mode()) view_.set_mode(nullptr);  // another tool would take the mouse
+  if (!split_mode()) view_.set_mode(nullptr);  // ends the tool of another part, which would take the mouse
   if (mode == CountMode::ColorCube) {
     tool_dlg_ = new CCountColorCubeDlg(view_, count_, has_result());
   } else {
@@ -181,8 +182,8 @@ void CountPart::show_count(PackedDib drawn) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  // With an empty name there is no new undo entry. Instead the image replaces that of the last entry that isn't a cut.
-  // That entry's image is shown again when the user has removed all cuts.
+  // With an empty name there is no new undo entry. Instead the image replaces that of the last undo entry that isn't a
+  // cut through the counted objects. That entry's image is shown again when the user has removed all cuts.
   view_.ReplaceImage(std::move(image), {});
 }
 

@@ -39,7 +39,7 @@ struct CountSetup {
   CountOptions options() const;
 };
 
-// These functions read and write the settings, which keep everything but the minimum and maximum of the limits.
+// These functions read and write the settings. The settings don't contain `min` and `max` of CountLimits.
 CountSetup load_count_setup();
 void save_count_setup(const CountSetup&);
 

@@ -127,7 +127,7 @@ void CCountHistogramDlg::hover(std::optional<Point32> pixel) {
   show_values(rgb_ ? "ids_count_rgb" : "ids_count_hsv", values);
 }
 
-// In a field for a bound, Return takes the typed number, but doesn't press OK.
+// In the fields for the lower and the upper bound, Return ends the typing. It must not press OK as well.
 void CCountHistogramDlg::keyPressEvent(QKeyEvent* event) {
   const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
   if (!enter || (focusWidget() != lower_ && focusWidget() != upper_)) CountToolDlg::keyPressEvent(event);

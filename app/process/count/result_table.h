@@ -1,5 +1,5 @@
-// The table model of the counted objects. Two or more objects are followed by a row of averages. Texts are made only
-// when the list asks for them.
+// The table model of the counted objects, with a row for each. If there are two or more objects, a row of averages
+// follows. A cell's text is made only when the view asks for it.
 #pragma once
 #include <QAbstractTableModel>
 #include <span>
@@ -12,7 +12,8 @@ class CountResultTable final : public QAbstractTableModel {
  public:
   using QAbstractTableModel::QAbstractTableModel;
 
-  // The results must be sorted by number. The rows are then shown by number, in the same direction as before.
+  // The results must be sorted by number. The rows then have the same order, or the opposite one if the user has sorted
+  // the list in descending order.
   void set_results(std::vector<CountResult>, CountFit);
   void set_scale(double unit_per_pixel);  // call this also when the number of decimals has changed
   int object_at(int row) const;           // returns the object's number, or 0 for the row of averages

@@ -22,8 +22,8 @@ struct Count {
   CountOptions options;
 };
 
-// The highlight is only shown in place of the view's image, never written into it: whoever saves, prints or reads the
-// image meanwhile gets the plain one.
+// While such a dialog is open, the view shows a copy of its image in which the chosen pixels are highlighted. The image
+// itself never changes: whoever saves, prints or reads it meanwhile gets the plain one.
 class CountToolDlg : public ui::Dialog {
  public:
   const CountSetup& setup() const { return setup_; }

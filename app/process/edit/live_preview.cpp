@@ -20,7 +20,7 @@ constexpr uint32_t kRunEnded = 1;
 constexpr int kLongMs = 500;
 
 // Does the work on a new thread. The thread first waits until the previous run has ended, even if that run's dialog is
-// closed already. The program doesn't end before the last run.
+// closed already. The program doesn't end until the last run has ended.
 void run_in_turn(const std::function<void()>& work) {
   static std::shared_ptr<std::jthread> last;
   try {

@@ -14,7 +14,7 @@ class CKerStructDlg : public ui::Dialog {
  public:
   // `opening` must fit into the grid. The list outlives the dialog, and the caller saves it.
   CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel& opening);
-  // Returns the row of the stored kernel, or nothing if the list hasn't changed.
+  // Returns the row of the list in which the kernel was stored, or nothing if the list hasn't changed.
   std::optional<int> stored_row() const { return stored_row_; }
   void accept() override;
 
@@ -29,7 +29,9 @@ class CKerStructDlg : public ui::Dialog {
   bool StoreKernel();
 
   KernelList& list_;
-  const int32_t bias_;  // the dialog has no control for the bias, so the new kernel gets that of `opening`
+  // The bias of the kernel with which the dialog opened; the new kernel gets the same, since the dialog has no control
+  // for it.
+  const int32_t bias_;
   QLineEdit* name_;
   QSpinBox *width_, *height_, *x_offset_, *y_offset_;
   KernelGrid* grid_;

@@ -47,7 +47,7 @@ void KernelGrid::set_number(QPoint cell, int32_t number) {
   edit(cell)->setText(QString::number(number));
 }
 
-// Places the cells in the middle of the room for the largest grid.
+// Centres the cells in the widget, which has room for the largest grid.
 void KernelGrid::place_cells() {
   const QSize step(width() / kLargest, height() / kLargest);
   const int left = (width() - cells_.width() * step.width() + kGap) / 2;

@@ -64,7 +64,7 @@ TEST_F(KernelFile, DamageCostsOnlyWhatCannotBeRead) {
     EXPECT_EQ(std::exchange(answers.asked, {}).size(), 1) << length;
   }
   Bytes outside = whole;
-  outside[32] = 1;  // changes a point of the first record
+  outside[32] = 1;  // moves a point of the first record out of the kernel's grid, so the record isn't read
   load(outside);
   EXPECT_EQ(on_disk(), hex(kOne + kB));
 

@@ -1,4 +1,4 @@
-// The pages of the filter sheet for the engine's own filters, each with a sample of its result.
+// The pages of the filter sheet for the engine's own filters. Each page shows a sample of what the chosen filter does.
 #pragma once
 #include "app/process/filters/filter_page.h"
 

@@ -212,8 +212,8 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
-// The history has forgotten the steps between the opened picture and the second run. Undo must stop at that run:
-// further back it would take back the forgotten steps, too, and nothing could restore them.
+// A filter runs three times, and then the history forgets the steps before the second run. Undo may take back only the
+// third run. If it took back the second one, too, the forgotten steps would be lost with it.
 TEST_F(Sheet, UndoEndsWhereOlderStepsWereForgotten) {
   CScopeView& view = open(random_image(31, 27, 24));
   run(view, Cmd::Deinterlace);

@@ -59,7 +59,7 @@ class CGraphImpl : public QWidget {
   QRect plot() const;
   bool has_ticks() const;
   void zoom_to(Axis, Span);
-  void show_span(Axis, Span);  // moves the span into the bounds
+  void show_span(Axis, Span);  // shows this span of the axis, moved into the bounds if it lies partly outside
   void show_cursor(QPoint);
   void draw_axes(QPainter&) const;
   void draw_ticks(QPainter&) const;

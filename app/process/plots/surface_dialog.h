@@ -1,4 +1,4 @@
-// The Surface Plot command shows an image as a relief, with its scale and colours. It changes nothing.
+// The dialog of the Surface Plot command. It shows an image as a relief, and doesn't change the image.
 #pragma once
 #include "platform/packed_dib.h"
 #include "ui/form.h"

@@ -51,8 +51,8 @@ class CUsb2CcdGroup : public PLHlper<CEzusb> {
 
   const Usb2Ccd& ccd_;
   std::atomic<int> mode_;
-  // Length of the frame and of a line as they were programmed last. A change of speed reaches the front end only at the
-  // next start.
+  // Length of the frame and of a line, as they were programmed last. They stay valid after a change of speed, which
+  // takes effect only at the next start.
   std::atomic<uint32_t> frame_{0};
   std::atomic<double> line_us_{1};
 };

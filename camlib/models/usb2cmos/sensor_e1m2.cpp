@@ -20,7 +20,7 @@ enum Register : uint16_t {
   kFineGain = 0x3EE4,    // the fine gain is in bit 8
 };
 constexpr int kReset = 1, kStandby = 0x10D8, kRunning = 0x10DE;  // values of kRun
-constexpr uint32_t kLongest = 89000000;                          // the longest exposure at the usual clock
+constexpr uint32_t kLongest = 89000000;  // the longest exposure in microseconds at the usual clock
 constexpr int kLongestLine = 0xFFFE;
 
 constexpr DirectCmosSensor kSensor{.exposure = kExposure, .timing_with_window = true};

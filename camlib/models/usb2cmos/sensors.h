@@ -89,8 +89,8 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
   const int small_step_;
 };
 
-// Cameras that use the middle of the same sensor, 1600 x 1200 pixels. At their half size they can also send a part of
-// the full picture.
+// Cameras that use only the middle of the sensor of 2048 x 1536 pixels: 1600 x 1200 pixels. At their half size they can
+// also send a part of the full picture.
 class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
  public:
   CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how);
@@ -145,7 +145,7 @@ class CUsb2Sensor5M0 : public CDirectCmosGroup {
 // The sensors of 3264 x 2448, 3488 x 2616 and 3584 x 2748 pixels.
 class CUsb2Sensor8M0 : public CLargeCmosGroup {
  public:
-  struct Clock {  // The clock of the cameras of a family.
+  struct Clock {  // The settings of the sensor's clock, which the cameras of a family share.
     Pll pll;
     int megahertz;
     uint16_t still_blank[3];  // blanking time of a line in stills, for each mode

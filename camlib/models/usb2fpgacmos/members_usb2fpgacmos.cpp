@@ -1,5 +1,5 @@
-// The family Usb2FpgaCmos: USB2 cameras with an FPGA that makes the frame and passes 8-bit pixels on. Each model has a
-// sensor of its own.
+// The family Usb2FpgaCmos: USB2 cameras whose FPGA sets the timing and the window of the frames and passes 8-bit pixels
+// on. Each model has a sensor of its own.
 #include <algorithm>
 
 #include "camlib/models/colour_matrices.h"
@@ -205,7 +205,7 @@ class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {
   std::atomic<int> height_{1080};  // height of the window
 };
 
-// ---- 2048 x 1536, or 1920 x 1080 out of its middle
+// ---- 2048 x 1536 pixels; the smaller size is the middle of the picture, 1920 x 1080
 
 class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {
  public:
@@ -379,7 +379,7 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8});
   }
 
-  std::atomic<int> cut_{0};  // number of columns of the picture outside the window
+  std::atomic<int> cut_{0};  // number of columns by which the window is narrower than the full picture
 };
 
 constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2FpgaCmos1M2>, ZentrixImpl<CUsb2FpgaCmos2M1>,

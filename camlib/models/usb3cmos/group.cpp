@@ -46,7 +46,7 @@ void CUsb3CmosGroup::RecoverFromError(int code) {
     SendRectsToIsp();
   }
   if (sensor_window() != RawRect{}) mark_roi_pending();  // the sensor has its full window again
-  WriteControl(3);                                       // the reset has ended the stream
+  WriteControl(3);                                       // starts the stream again, since the reset has ended it
 }
 
 // ---- Frames and exposure

@@ -99,7 +99,7 @@ void CUsb3Sensor16M2::SetGain(uint16_t percent) {
   bFX3WritePanasSPI(0x61, 0x6000 | gain_16m2(percent));
 }
 
-// Binned pixels are brighter. The exposure of a still is changed to make up for that.
+// Binned pixels are brighter. So a still gets another exposure than the live picture if the two are binned differently.
 void CUsb3Sensor16M2::SwitchResolution(uint32_t index, bool entering_still) {
   constexpr int kLight[] = {1, 2, 9};
   const int before = mode();

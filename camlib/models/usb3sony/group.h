@@ -21,7 +21,7 @@ struct SonySpeed {
 // The data of a camera model that its MemberInfo doesn't hold: FPGA, region and line lengths.
 struct SonyMember {
   uint16_t identity = 0;  // the FPGA's identity, or 0 if the FPGA isn't asked for it
-  bool late = false;      // whether the FPGA needs more time to start; the board's version is then read, too
+  bool late = false;      // whether the FPGA needs more time to start; if so, the board's version is read, too
   FpgaRegion region{};
   // Line lengths for each speed level, or none if the class of the sensor has them.
   std::span<const SonySpeed> speeds{};

@@ -1,4 +1,4 @@
-// The sensor of 4000 x 3000 pixels, and 2048 x 1080 out of its binned picture.
+// The sensor of 4000 x 3000 pixels. It can also send a part of the binned picture, 2048 x 1080 pixels.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 #include "platform/math.h"

@@ -9,8 +9,7 @@ constexpr FpgaSensor kSensor{.hold = 0x3001,
                              .gain_code = gain_tenth_db,
                              .frame_order = FpgaSensor::BehindHold};
 
-// The registers that are set at the start. All other registers keep the sensor's own values, here as in the other
-// classes.
+// The registers that are set at the start. All other registers keep the sensor's own values.
 constexpr Reg kSetUp[] = {{0x300F, 0x00}, {0x3012, 0x2C}, {0x3013, 0x01},
                           {0x3016, 0x09}, {0x301D, 0xC2}, {0x3070, 0x02}};
 
@@ -80,8 +79,8 @@ void CUsb3Sony1M2::WriteWindow(const RawRect& r) {
 }
 
 int CUsb3Sony1M2::LineLength(uint16_t level) const {
-  // Lengths of lines at half size for each speed level, at USB3 and at USB2, if 8-bit pixels are skipped. With binning,
-  // lines have half these lengths at every depth.
+  // Lengths of lines at half size, at USB3 and at USB2, for each speed level. They hold for skipping with 8 bits a
+  // sample. With binning, lines have half these lengths at every depth.
   constexpr int kHalf[2][3] = {{720, 540, 360}, {864, 540, 432}};
   constexpr int kBlank[] = {496, 220, 88};
   constexpr double kPerColumn[] = {1.21, 0.69, 0.46};

@@ -173,7 +173,8 @@ void CUsb3Sony2M3::Run(bool starting) {
   LoadRegisterTable({{0x3002, 0}, {0x3000, 0}, {kPause, 25}});
 }
 
-// A still is read at the slowest speed, and becomes as bright as the live picture although binning adds up light.
+// A still is read at the slowest speed. Its exposure makes up for a change of binning, so that it is as bright as the
+// live picture.
 void CUsb3Sony2M3::SwitchResolution(uint32_t index, bool entering_still) {
   const auto pixels = [&] { return (mode() + 1) * (mode() + 1); };
   const int before = pixels();

@@ -41,7 +41,7 @@ class CUsb3Sony2M3Mono : public CUsb3SonyGroup {
   std::atomic<int> width_{1920}, height_{1200};
 };
 
-// The first colour sensor of 1920 x 1200 pixels.
+// One of two colour sensors of 1920 x 1200 pixels. This one offers only one picture size.
 class CUsb3Sony2M3Alt : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3Alt(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -94,7 +94,7 @@ class CUsb3SonyIsp3M1 : public CUsb3SonyGroup {
   std::atomic<int> height_{1536};
 };
 
-// The line lengths of the second revision, for models with and without an image processor.
+// The line lengths of the cameras that use CUsb3Sony5M0::kRev2 or kIspRev2.
 inline constexpr SonySpeed kSpeeds5M0Rev2[] = {
     {{{{1320, 1840}, both(1800)}}, {{doubled(7680), doubled(3600)}}},
     {{{{920, 1200}, both(1220)}}, {{doubled(5200), doubled(2400)}}},
@@ -164,7 +164,7 @@ class CUsb3SonyIsp6M3 : public CUsb3SonyGroup {
   void Run();
   int bayer() const { return mode() == 0 ? 4 : 2; }
   int debayer() const { return mode() == 0 ? 2 : 4; }
-  std::atomic<int> height_{2048};  // height of the window at the full size
+  std::atomic<int> height_{2048};  // height of the window that the sensor reads in mode 0, the full size
 };
 
 // The sensor of 4000 x 3000 pixels, which can also send 2048 x 1080 out of the binned picture.
