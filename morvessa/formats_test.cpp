@@ -120,6 +120,19 @@ TEST(CommonFormats, AHugePictureInASmallFileIsRefusedAtOnce) {
   EXPECT_EQ(error, "The file ends early.");
 }
 
+// Each bit of this picture becomes a byte, since one of its two greys is transparent. So the small file holds a picture
+// that takes 8,000 times as much memory.
+TEST(CommonFormats, ABlankPictureOfOneBitWithATransparentGreyOpens) {
+  std::string error;
+  ImageFile file;
+  file.image = PackedDib::create(4000, 4000, 1);
+  const DibEdit edit = file.image.edit();
+  memset(edit.rows, 0xFF, edit.stride * 4000);
+  const Bytes png = with_chunk(encode_png(file, {}, error), "tRNS", {0, 0});
+  ASSERT_TRUE(Morvessa_OpenMemory(png, file, error)) << error;
+  EXPECT_EQ(file.image.view().row(0)[0], 255);
+}
+
 TEST(Thumbnails, AverageAtTheRightSizeAndNeedARegularFile) {
   const TestFolder folder;
   ImageFile file;

@@ -414,9 +414,9 @@ bool decode_png(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
     if (on_its_side(file.orientation)) std::swap(want.shape->width, want.shape->height);
     return true;
   }
-  // Deflate packs at most 1032 bytes into one, and the image may take 4 times as much memory as the file's unpacked
+  // Deflate packs at most 1032 bytes into one, and the image may take 8 times as much memory as the file's unpacked
   // rows. So a small file can't hold a large picture.
-  if (dib_stride(header.width, header.bits()) * static_cast<uint64_t>(header.height) / 4 / 1032 > bytes.size())
+  if (dib_stride(header.width, header.bits()) * static_cast<uint64_t>(header.height) / 8 / 1032 > bytes.size())
     return refuse(error, kEndsEarly);
   file.image = PackedDib::create(header.width, header.height, header.bits());
   if (!file.image) return refuse(error, kNoMemory);
