@@ -38,7 +38,7 @@ class ItemPort : public VideoPort {
   void wrote(P p) {
     if (p == P::FlipH || p == P::FlipV) live_host().flipped();
     if (p == P::WbAuto || p == P::WbOnePush) {
-      frames_ = 0;
+      frames_ = polls_ = 0;
       changed(P::WbGains);
     } else if (p == P::AutoExpo) {
       changed(P::ExpoTime);

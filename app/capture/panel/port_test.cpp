@@ -323,8 +323,10 @@ TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   port->poll();
   EXPECT_EQ(blue->value(), 0x21);
   control<QPushButton>(*group, "one_push")->click();
+  for (int i = 0; i < 5; ++i) port->frame_arrived();
+  dovrin_put_nxp(nxp, 14, 0x3112);
   port->poll();
-  EXPECT_EQ(blue->value(), 0x30);
+  EXPECT_EQ(blue->value(), 0x31);
   dovrin_stop(nxp);
 }
 
