@@ -26,7 +26,7 @@ void UrHistory::remove(int index) {
   if (!at(index)) return;
   if (UrEntry* const next = at(index + 1)) {
     UrEntry& gone = *at(index);
-    if (gone.placing != next->placing) gone.way.push_back(gone.placing);
+    if (gone.placing != (next->way.empty() ? next->placing : next->way.front())) gone.way.push_back(gone.placing);
     next->way.insert(next->way.begin(), gone.way.begin(), gone.way.end());
   }
   entries_.erase(entries_.begin() + index);

@@ -125,6 +125,18 @@ TEST_F(UndoTest, what_is_drawn_goes_back_step_by_step_through_removed_entries) {
   EXPECT_THAT(moves(), ElementsAre(QPointF(-4, 0), QPointF(-3, 0), QPointF(-2, 0), QPointF(-1, 0)));
 }
 
+// The picture is moved to and fro, and both entries in between are removed at once.
+TEST_F(UndoTest, what_is_drawn_goes_back_through_removed_entries_that_had_the_same_place) {
+  for (const int x : {1, 1, -1}) {
+    view.ReplaceImage(plain(20, 20, 1), "turn");
+    view.image_moved(QTransform::fromTranslate(x, 0));
+  }
+  view.undo_remove({1, 2});
+  moves();
+  step(-1);
+  EXPECT_THAT(moves(), ElementsAre(QPointF(1, 0), QPointF(-1, 0), QPointF(-1, 0)));
+}
+
 TEST_F(UndoTest, a_command_previews_from_the_snapshot) {
   {
     ImageEdit edit(view);
