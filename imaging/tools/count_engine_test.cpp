@@ -269,18 +269,26 @@ std::vector<double> areas_in_noise(const cv::Mat& image, double noise, CountMode
 }
 
 TEST(CountEngine, NoiseNeitherChangesObjectsNorAddsAny) {
-  for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright}) {
-    const bool bright = mode == CountMode::OtsuBright;
-    EXPECT_THAT(areas_in_noise(bright ? 255 - discs() : discs(), 16, mode),
-                testing::AllOf(testing::SizeIs(20), testing::Each(testing::DoubleNear(709, 40))))
-        << static_cast<int>(mode);
-  }
+  const cv::Mat overexposed = discs() * 2 - 110;  // the ground is far above white
+  for (const auto& [picture, noise] : {std::pair<cv::Mat, double>{discs(), 16}, {overexposed, 30}})
+    for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright}) {
+      const bool bright = mode == CountMode::OtsuBright;
+      EXPECT_THAT(areas_in_noise(bright ? 255 - picture : picture, noise, mode),
+                  testing::AllOf(testing::SizeIs(20), testing::Each(testing::DoubleNear(709, 40))))
+          << noise << ' ' << static_cast<int>(mode);
+    }
   for (const int pitch : {20, 6}) {
     cv::Mat_<float> specks(10 * pitch, 10 * pitch, 200);
     for (int i = 0; i < 100; ++i)
       cv::drawMarker(specks, {2 + pitch * (i % 10), 2 + pitch * (i / 10)}, cv::Scalar(140), cv::MARKER_CROSS, 3);
     EXPECT_EQ(areas_in_noise(specks, 3, CountMode::OtsuDark), std::vector<double>(100, 5)) << pitch;
   }
+  // The soft edges of tiny objects on white must not pass for noise.
+  cv::Mat_<float> tiny(200, 200, 255);
+  for (int i = 0; i < 100; ++i)
+    cv::circle(tiny, {10 + 20 * (i % 10), 10 + 20 * (i / 10)}, 3, cv::Scalar(200), cv::FILLED);
+  cv::GaussianBlur(tiny, tiny, {}, 0.8);
+  EXPECT_EQ(areas_in_noise(tiny, 0, CountMode::OtsuDark), std::vector<double>(100, 29));
 }
 
 TEST(CountEngine, WatershedCountsInUnevenLight) {

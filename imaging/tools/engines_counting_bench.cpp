@@ -1,6 +1,6 @@
-// Measures how many pictures with strong noise or uneven light are counted wrong. Each picture shows discs of known
-// place and area. A count is right if its number of objects is at most a twentieth off, and if nine of ten discs are
-// found singly, with an area that is at most a tenth off.
+// Measures how many pictures with strong noise, uneven light or an overexposed ground are counted wrong. Each picture
+// shows discs of known place and area. A count is right if its number of objects is at most a twentieth off, and if
+// nine of ten discs are found singly, with an area that is at most a tenth off.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -16,6 +16,7 @@ using Light = double (*)(double x, double y);  // x and y are -1 to 1, and the r
 
 struct Scene {
   int radius = 15, discs = 100;
+  double ground = 200;  // a ground above 255 is overexposed
   double contrast = 60;
   double noise = 2;  // standard deviation of the noise in levels
   double fall = 0;   // the part of the light that is lost where `light` returns 1
@@ -25,7 +26,7 @@ struct Scene {
 };
 
 bool counted_right(const Scene& s, CountMode mode) {
-  cv::Mat_<float> picture(960, 1280, 200), grain(picture.size());
+  cv::Mat_<float> picture(960, 1280, static_cast<float>(s.ground)), grain(picture.size());
   std::vector<cv::Point> centres;
   const int pitch = s.radius * 5 / 2 + 2, across = picture.cols / pitch, down = picture.rows / pitch;
   for (int i = 0; i < s.discs; ++i) {
@@ -33,7 +34,7 @@ bool counted_right(const Scene& s, CountMode mode) {
     // For the watershed, every second disc touches the disc before it in its row.
     const bool touches = mode == CountMode::Watershed && x && i % 2;
     centres.emplace_back(x * pitch + pitch / 2 - (touches ? pitch / 4 : 0), y * pitch + pitch / 2);
-    cv::circle(picture, centres.back(), s.radius, cv::Scalar(200 - s.contrast), cv::FILLED);
+    cv::circle(picture, centres.back(), s.radius, cv::Scalar(s.ground - s.contrast), cv::FILLED);
   }
   cv::GaussianBlur(picture, picture, {}, 0.8);
   for (int y = 0; y < picture.rows; ++y)
@@ -69,7 +70,7 @@ struct Share {
 }  // namespace
 
 int main() {
-  Share noise, light;
+  Share noise, light, overexposed;
   for (const double part : {0.2, 0.3, 0.4})
     for (const auto& [radius, discs] : {std::pair{8, 300}, {15, 10}, {15, 100}, {40, 30}})
       for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright})
@@ -83,6 +84,18 @@ int main() {
     for (const double contrast : {30., 90.})
       for (const Light shape : {from_a_corner, to_the_corners, lamp})
         light.add(counted_right({.contrast = contrast, .fall = fall, .light = shape}, CountMode::Watershed));
+  for (const double part : {0.3, 0.4})
+    for (const auto& [radius, discs] : {std::pair{8, 300}, {15, 10}, {15, 100}})
+      for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark})
+        for (const bool colour : {false, true})
+          overexposed.add(counted_right({.radius = radius,
+                                         .discs = discs,
+                                         .ground = 275,
+                                         .contrast = 120,
+                                         .noise = 100 * part,
+                                         .colour_camera = colour},
+                                        mode));
   noise.print("noise");
   light.print("light");
+  overexposed.print("overexposed");
 }
