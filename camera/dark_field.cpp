@@ -104,6 +104,9 @@ HotPixels hot_pixels(const std::vector<uint8_t>& levels, int width, int height, 
 
 }  // namespace
 
+DarkSamples::DarkSamples(std::vector<uint8_t> all, int32_t width, int32_t height, int apart)
+    : levels(std::move(all)), common(common_level(levels)), hot(hot_pixels(levels, width, height, apart)) {}
+
 bool IDfcBaseImpl::capture(int32_t frames, DfcCallback callback, void* context) {
   platform::Lock guard(lock_);
   callback_ = callback;
@@ -188,17 +191,17 @@ void IDfcBaseImpl::frame(uint8_t* picture, int pixel_bytes, int32_t width, int32
   count_frame();
 }
 
-template <class S>
-std::shared_ptr<const DarkSamples> IDfcBaseImpl::samples(const S* frame, int32_t width, int32_t height, int depth) {
+void IDfcBaseImpl::add_samples(const uint8_t* frame, int32_t width, int32_t height) {
   platform::Lock guard(lock_);
-  if (!apart_ || width != width_ || height != height_) return nullptr;
-  if (!sums_) return enabled_ ? dark_samples_ : nullptr;
-  add<S>(reinterpret_cast<const uint8_t*>(frame), static_cast<size_t>(width) * sizeof(S), 1, depth);
+  if (!apart_ || !sums_ || width != width_ || height != height_) return;
+  add<uint16_t>(frame, row_bytes(width, 2), 1, 16);
   count_frame();
-  return nullptr;
 }
-template std::shared_ptr<const DarkSamples> IDfcBaseImpl::samples(const uint8_t*, int32_t, int32_t, int);
-template std::shared_ptr<const DarkSamples> IDfcBaseImpl::samples(const uint16_t*, int32_t, int32_t, int);
+
+std::shared_ptr<const DarkSamples> IDfcBaseImpl::samples(int32_t width, int32_t height) const {
+  platform::Lock guard(lock_);
+  return enabled_ && !sums_ && width == width_ && height == height_ ? dark_samples_ : nullptr;
+}
 
 void IDfcBaseImpl::count_frame() {
   if (++taken_ >= wanted_) {
@@ -252,12 +255,10 @@ void IDfcBaseImpl::adopt(DarkImage taken) {
   std::vector<uint8_t> levels(pixels);
   for (size_t i = 0; i < pixels; ++i)
     levels[i] = from_samples ? image[i * 3 + 1] : static_cast<uint8_t>(luma(image + i * 3));
-  HotPixels hot = hot_pixels(levels, width_, height_, from_samples ? apart_ : 1);
   if (from_samples) {
-    const int common = common_level(levels);
-    dark_samples_ = std::make_shared<const DarkSamples>(DarkSamples{std::move(levels), common, std::move(hot)});
+    dark_samples_ = std::make_shared<const DarkSamples>(std::move(levels), width_, height_, apart_);
   } else {
-    hot_ = std::move(hot);
+    hot_ = hot_pixels(levels, width_, height_, 1);
   }
 }
 

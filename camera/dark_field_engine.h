@@ -44,6 +44,7 @@ struct HotPixels {
 
 // The levels that the samples of a raw frame have when no light falls on the sensor.
 struct DarkSamples {
+  DarkSamples(std::vector<uint8_t> levels, int32_t width, int32_t height, int apart);  // apart is that of HotPixels
   std::vector<uint8_t> levels;  // has a level for each sample, at a depth of 8 bits
   int common = 0;               // nine of ten samples have this level or a higher one
   HotPixels hot;
@@ -53,8 +54,8 @@ struct DarkSamples {
 class IDfcBaseImpl {
  public:
   IDfcBaseImpl() = default;
-  // If samples() gets the camera's raw frames, `apart` is the distance between neighbouring samples of the same colour.
-  // If only finished pictures are at hand, it is 0.
+  // If add_samples() gets the camera's raw frames, `apart` is the distance between neighbouring samples of the same
+  // colour. If only finished pictures are at hand, it is 0.
   IDfcBaseImpl(int32_t width, int32_t height, int apart = 0) : apart_(apart), width_(width), height_(height) {}
   IDfcBaseImpl(const IDfcBaseImpl&) = delete;
   IDfcBaseImpl& operator=(const IDfcBaseImpl&) = delete;
@@ -73,11 +74,11 @@ class IDfcBaseImpl {
   HRESULT export_image(const char16_t* path);
   HRESULT import_image(const char16_t* path);
 
-  // Must be called with every raw frame of a camera whose `apart` isn't 0; S is uint8_t or uint16_t. Adds the frame to
-  // a running capture, or else returns what the caller must subtract from the frame's samples. Returns null if there is
-  // nothing to subtract.
-  template <class S>
-  std::shared_ptr<const DarkSamples> samples(const S* frame, int32_t width, int32_t height, int depth);
+  // Adds a raw frame to a running capture. Must be called with every raw frame of a camera whose `apart` isn't 0. The
+  // samples are scaled to 16 bits, and rows are padded to 4 bytes.
+  void add_samples(const uint8_t* frame, int32_t width, int32_t height);
+  // Returns what the caller must subtract from the samples of a raw frame, or null if there is nothing to subtract.
+  std::shared_ptr<const DarkSamples> samples(int32_t width, int32_t height) const;
 
   // Must be called with every finished picture, before it is mirrored or turned. Corrects the picture in place. While a
   // capture runs, the picture isn't corrected, but added to the capture, or ignored if the capture takes raw frames.

@@ -123,14 +123,16 @@ TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   IDfcBaseImpl camera(kWidth, kHeight, 2);
   camera.enable(true);
   const auto levels = [&](IDfcBaseImpl& engine) {
-    const auto dark = engine.samples(Picture(kWidth * kHeight, 200).data(), kWidth, kHeight, 8);
+    const auto dark = engine.samples(kWidth, kHeight);
     EXPECT_NE(dark != nullptr, engine.wants(3, kWidth, kHeight));
     return dark ? dark->levels : Picture();
   };
   Picture frame(kWidth * kHeight, 8);
   frame[7] = 12;
   ASSERT_TRUE(camera.capture(2, nullptr, nullptr));
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(camera.samples(frame.data(), kWidth, kHeight, 8), nullptr);
+  Picture raw(12 * kHeight);  // a row has 5 samples of 2 bytes and 2 bytes of padding
+  for (size_t i = 0; i < frame.size(); ++i) raw[i / kWidth * 12 + i % kWidth * 2 + 1] = frame[i];
+  for (int i = 0; i < 2; ++i) camera.add_samples(raw.data(), kWidth, kHeight);
   EXPECT_EQ(levels(camera), frame);
 
   const std::u16string name = platform::to_utf16(path);

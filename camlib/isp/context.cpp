@@ -21,14 +21,6 @@ IspParams checked(IspParams p) {
   return p;
 }
 
-// Returns the distance between neighbouring samples of the same colour, for correcting raw samples with the dark field.
-// Returns 0 if the picture has another size than the raw frame: the dark field then has the picture's size, and can't
-// be subtracted from raw samples.
-int apart(const IspParams& p) {
-  if (p.raw_width != p.width || p.raw_height != p.height) return 0;
-  return p.color ? 2 : 1;
-}
-
 }  // namespace
 
 IspPipeline::IspPipeline(const IspParams& p, IspClient* listener)
@@ -38,7 +30,7 @@ IspPipeline::IspPipeline(const IspParams& p, IspClient* listener)
       max((1 << depth) - 1),
       workers(std::make_unique<platform::Workers>(1)),
       renderer(make_renderer(*this)),
-      dark_field(p.width, p.height, apart(params)) {
+      dark_field(p.width, p.height, p.color ? 2 : 1) {
   IspSettings& s = state.settings;
   s.gain = params.gain.standard;
   s.exposure_time = params.exposure.standard;

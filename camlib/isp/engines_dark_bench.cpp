@@ -35,6 +35,7 @@ struct Series {
   const char* name;
   double glow;
   bool color = true, stars = false;
+  bool stretched = false;  // whether a pixel of the picture is made of two columns of samples, and each row gives two
   void (*before)(IspPipeline*) = nullptr;  // is called before the capture
   void (*after)(IspPipeline*) = nullptr;
 };
@@ -120,8 +121,10 @@ std::array<double, 3> measure(const Series& s) {
   const Plane light = scene(s.stars, random), none(kPixels);
   const Sensor sensor = make_sensor(s.glow, random);
   IspParams params;
-  params.width = kWidth;
-  params.height = kHeight;
+  params.raw_width = kWidth;
+  params.raw_height = kHeight;
+  params.width = s.stretched ? kWidth / 2 : kWidth;
+  params.height = s.stretched ? kHeight * 2 : kHeight;
   params.color = s.color;
   params.curve_allowed = params.usb3 = true;
   const IspPipelinePtr p = isp_create(params, nullptr);
@@ -148,6 +151,7 @@ int main() {
       {.name = "curve", .glow = 30, .before = curve},
       {.name = "gamma", .glow = 30, .before = gamma},
       {.name = "gamma, monochrome", .glow = 30, .color = false, .before = gamma},
+      {.name = "gamma, stretched", .glow = 30, .stretched = true, .before = gamma},
       {.name = "later gamma", .glow = 30, .after = gamma},
       {.name = "later white balance", .glow = 30, .after = white},
       {.name = "stars", .glow = 25, .stars = true},

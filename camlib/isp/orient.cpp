@@ -103,6 +103,19 @@ void resample_to_output(IspFormat format, const uint8_t* from, int from_width, i
   });
 }
 
+std::vector<uint8_t> levels_of_samples(const std::vector<uint8_t>& levels, int from_width, int from_height, int width,
+                                       int height) {
+  const Resampling r(from_width, from_height, width, height);
+  std::vector<uint8_t> samples;
+  samples.reserve(static_cast<size_t>(from_width) * static_cast<size_t>(from_height));
+  for (int y = 0; y < from_height; ++y) {
+    const auto row = levels.begin() + static_cast<ptrdiff_t>(width) * (y * height / from_height);
+    for (int x = 0; x < from_width; ++x)
+      samples.push_back(row[std::clamp((x - r.first_column) / r.shrink, 0, width - 1)]);
+  }
+  return samples;
+}
+
 RawRect resampled_from(const RawRect& part, int from_width, int from_height, int width, int height) {
   const Resampling r(from_width, from_height, width, height);
   return {r.first_column + part.left * r.shrink, part.top / r.stretch, r.first_column + part.right * r.shrink,

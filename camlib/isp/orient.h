@@ -1,6 +1,7 @@
 // Steps that work on the finished picture, since they can't be done while the raw frame is rendered row by row.
 #pragma once
 #include <cstdint>
+#include <vector>
 
 #include "camlib/isp/isp.h"
 
@@ -18,5 +19,8 @@ void turn_picture(IspFormat, const uint8_t* from, int width, int height, const I
 // Averages columns and stretches rows, for sensors whose raw frames have other sizes than the picture.
 void resample_to_output(IspFormat, const uint8_t* from, int from_width, int from_height, uint8_t* to, int width,
                         int height);
+// Returns a level for each sample of such a raw frame: the one that `levels` has for the pixel made of that sample.
+std::vector<uint8_t> levels_of_samples(const std::vector<uint8_t>& levels, int from_width, int from_height, int width,
+                                       int height);
 // Returns the part of the raw frame from which this part of the picture is made.
 RawRect resampled_from(const RawRect& part, int from_width, int from_height, int width, int height);
