@@ -35,6 +35,7 @@ struct Series {
   const char* name;
   double glow;
   bool color = true, stars = false;
+  double ground = 190;     // brightness around the cells
   bool stretched = false;  // whether a pixel of the picture is made of two columns of samples, and each row gives two
   void (*before)(IspPipeline*) = nullptr;  // is called before the capture
   void (*after)(IspPipeline*) = nullptr;
@@ -46,8 +47,8 @@ struct Sensor {
 };
 
 // Returns stained cells on a bright ground, or stars and little else.
-Plane scene(bool stars, std::mt19937& random) {
-  Plane light(kPixels, stars ? 6 : 190);
+Plane scene(bool stars, double ground, std::mt19937& random) {
+  Plane light(kPixels, stars ? 6 : ground);
   const auto pick = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
   for (int i = 0; i < (stars ? 1500 : 90); ++i) {
     const double cx = pick(0, kWidth), cy = pick(0, kHeight), radius = stars ? 1.1 : pick(8, 25);
@@ -118,7 +119,7 @@ double error(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b, const
 
 std::array<double, 3> measure(const Series& s) {
   std::mt19937 random(1);
-  const Plane light = scene(s.stars, random), none(kPixels);
+  const Plane light = scene(s.stars, s.ground, random), none(kPixels);
   const Sensor sensor = make_sensor(s.glow, random);
   IspParams params;
   params.raw_width = kWidth;
@@ -154,6 +155,7 @@ int main() {
       {.name = "gamma, stretched", .glow = 30, .stretched = true, .before = gamma},
       {.name = "later gamma", .glow = 30, .after = gamma},
       {.name = "later white balance", .glow = 30, .after = white},
+      {.name = "overexposed white", .glow = 30, .ground = 300, .after = white},
       {.name = "stars", .glow = 25, .stars = true},
       {.name = "stars", .glow = 40, .stars = true},
       {.name = "stars", .glow = 60, .stars = true},

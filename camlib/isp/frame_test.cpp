@@ -464,7 +464,8 @@ TEST(Frame, DarkFieldBelongsToTheSamples) {
 }
 
 // White balance is measured while a dark field is on. The dark field is subtracted from the samples first, and the
-// white balance must make neutral what is left.
+// white balance must make neutral what is left. Green, which it doesn't amplify, is the first colour to be clipped: it
+// must not fall behind the others in overexposed white, nor follow them where only one of them is bright.
 TEST(Frame, WhiteBalanceWithADarkField) {
   constexpr int kSize = 16;
   IspParams params;
@@ -482,6 +483,9 @@ TEST(Frame, WhiteBalanceWithADarkField) {
   isp_dark_field(p.get())->enable(true);
   isp_start_white_balance(p.get());
   for (const int v : take({100, 170, 120})) ASSERT_NEAR(v, 150, 1);
+  for (const int v : take({151, 255, 183})) ASSERT_NEAR(v, 245, 1);
+  for (const int v : take({255, 255, 255})) ASSERT_EQ(v, 255);
+  EXPECT_EQ(take({100, 255, 255})[1], 235);
 }
 
 // This camera applies a tone to its samples, and so also to the sensor's own signal in them. After the dark field was

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -85,6 +86,7 @@ class Renderer : public IspRenderer {
   std::shared_ptr<const DarkSamples> dark_samples(const IspRaw&);
   void add_to_dark_field(const S* samples);
   bool take_off(const DarkSamples&);
+  void brighten_clipped(S* rows, int y) const;
   bool call_demosaic(const IspState&);
   bool run(const Target&);
   void subtract(const S* samples, const uint8_t* dark, const S* kept, S* out) const;
@@ -306,12 +308,13 @@ bool Renderer<S>::take_off(const DarkSamples& dark) {
     std::vector<S>& row = kept[static_cast<size_t>(y)];
     for (size_t x = 0; x < width; ++x) row[x] = x < 2 ? left(static_cast<int>(x), y) : row[x - 2];
   }
-  platform::for_rows(f_.height, [&](int first, int last) {
-    for (size_t y = static_cast<size_t>(first); y < static_cast<size_t>(last); ++y) {
+  platform::for_rows((f_.height + 1) / 2, [&](int first, int last) {
+    for (size_t y = static_cast<size_t>(first) * 2; y < std::min(static_cast<size_t>(last) * 2, height); ++y) {
       const S *const in = mosaic_.samples + y * width, *const kept_here = kept[y % 2].data();
       const uint8_t* const levels = dark.levels.data() + y * width;
       tone_.empty() ? subtract(in, levels, kept_here, out + y * width)
                     : subtract_before_tone(in, levels, kept_here, out + y * width);
+      if (y % 2) brighten_clipped(out + (y - 1) * width, static_cast<int>(y - 1));
     }
   });
   dark.hot.mend(out, width, 1, 1);
@@ -340,6 +343,34 @@ void Renderer<S>::subtract_before_tone(const S* samples, const uint8_t* dark, co
     const int without = std::max(with - std::max((dark[x] << (p_.params.raw_depth - 8)) - below, 0), 0);
     const int added = (tone_[static_cast<size_t>(with)] - tone_[static_cast<size_t>(without)]) >> spare;
     out[x] = static_cast<S>(samples[x] - std::clamp<int>(added, 0, samples[x]));
+  }
+}
+
+// Brightens the clipped samples of two rows from which the dark field was taken off; y is the first of these rows, and
+// is even. A clipped sample has lost light, so white balance would give overexposed white a colour. Such a sample
+// becomes as bright as the darker one of two neighbours of other colours, unless it is brighter already.
+template <class S>
+void Renderer<S>::brighten_clipped(S* rows, int y) const {
+  const WbGains white{tables_.in.gains};
+  if (!white.active() || white.smallest() <= 0) return;
+  const size_t width = static_cast<size_t>(f_.width);
+  const auto gain = [&](int x, int row) { return static_cast<float>(white.gains[2 - mosaic_.color(x, row)]); };
+  const auto brightened = [max = p_.max](S sample, S left, float beside, float above) {
+    const float level = std::min(std::max(std::min(beside, above), static_cast<float>(left)), static_cast<float>(max));
+    return sample < max ? left : static_cast<S>(level);
+  };
+  for (const int v : {0, 1}) {
+    const S* const __restrict samples = mosaic_.samples + width * static_cast<size_t>(y + v);
+    if (std::accumulate(samples, samples + width, S{0}, [](S a, S b) { return std::max(a, b); }) < p_.max) continue;
+    S* const __restrict row = rows + (v ? width : 0);
+    const S* const __restrict other = rows + (v ? 0 : width);
+    const float beside = gain(1, v) / gain(0, v), above_even = gain(0, 1 - v) / gain(0, v),
+                above_odd = gain(1, 1 - v) / gain(1, v);
+    for (size_t x = 0; x + 1 < width; x += 2) {
+      const S even = row[x], odd = row[x + 1];
+      row[x] = brightened(samples[x], even, odd * beside, other[x] * above_even);
+      row[x + 1] = brightened(samples[x + 1], odd, even / beside, other[x + 1] * above_odd);
+    }
   }
 }
 
