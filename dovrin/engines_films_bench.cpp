@@ -1,5 +1,6 @@
 // Measures how well recorded films keep the times of their pictures when automatic exposure changes the camera's frame
-// rate. Prints the share of pictures that are shown more than a tenth of a second too early or too late.
+// rate. Prints the share of pictures that are shown more than a tenth of a second too early or too late, and which
+// films had to be copied to correct their times.
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -21,17 +22,23 @@ const std::string kPath = std::filesystem::temp_directory_path() / ("films" + st
 
 struct Series {
   const char* name;
-  // Returns the camera's frame rate at a time in seconds, as a part of its usual frame rate.
+  // Returns the camera's frame rate at a time in seconds, as a part of its usual frame rate, or 0 while it takes
+  // nothing.
   std::function<double(double)> pace;
 };
 
 std::vector<double> taken_at(const Series& series, double rate) {
   std::vector<double> times;
-  for (double t = 0; t < kSeconds; t += 1 / (rate * series.pace(t))) times.push_back(t);
+  for (double t = 0; t < kSeconds;) {
+    const double pace = series.pace(t);
+    if (pace > 0) times.push_back(t);
+    t += 1 / (rate * (pace > 0 ? pace : 1));
+  }
   return times;
 }
 
-void record(const std::vector<double>& times, double first_pace) {
+// Returns whether the film had to be copied.
+bool record(const std::vector<double>& times, double first_pace) {
   const PackedDib picture = PackedDib::create(16, 16, 24);
   dovrin::VideoWriter film;
   std::string error;
@@ -43,7 +50,9 @@ void record(const std::vector<double>& times, double first_pace) {
                std::chrono::steady_clock::time_point(std::chrono::microseconds(std::lround(1e6 * came))));
   }
   if (!film.close(error)) printf("failed: %s\n", error.c_str());
-  film.put_in_time([](size_t) { return true; });
+  bool copied = false;
+  film.put_in_time([&](size_t) { return copied = true; });
+  return copied;
 }
 
 // Returns the times at which players show the pictures.
@@ -71,6 +80,8 @@ int main() {
       {"slower, then faster", [&](double t) { return t < 20 ? 0.5 : from(40, 0.125, 1)(t); }},
       {"faster", from(60, 0.25, 1)},
       {"slower", from(60, 1, 0.25)},
+      {"slower by a tenth", from(60, 1, 0.9)},
+      {"stops for 30 s", [&](double t) { return t < 60 ? 1 : from(90, 0, 1)(t); }},
       {"slower bit by bit", [](double t) { return 1 - 0.75 * t / kSeconds; }},
       {"faster bit by bit", [](double t) { return 0.25 + 0.75 * t / kSeconds; }},
       {"by turns", [](double t) { return std::fmod(t, 14) < 7 ? 0.25 : 1; }},
@@ -80,7 +91,7 @@ int main() {
     printf("%-20s", series.name);
     for (const double rate : {1, 5, 30, 120}) {
       const std::vector<double> taken = taken_at(series, rate);
-      record(taken, rate * series.pace(0));
+      const bool copied = record(taken, rate * series.pace(0));
       const std::vector<double> shown = shown_at();
       double most = 0;
       for (size_t i = 0; i < taken.size(); ++i) {
@@ -89,7 +100,7 @@ int main() {
         wrong += off > kWrong;
       }
       count += static_cast<double>(taken.size());
-      printf("  %g a second: %.2f s off", rate, most);
+      printf("  %g a second: %.2f s off%s", rate, most, copied ? " (copied)" : "");
     }
     printf("\nratio: films %s wrong/all = %.3f\n", series.name, wrong / count);
   }

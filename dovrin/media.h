@@ -40,8 +40,9 @@ struct FilmNote {
 class VideoWriter {
  public:
   enum Kind {
-    // An ".avi" file with every frame. Each picture is shown at its own time even if the camera becomes slower. If the
-    // camera becomes faster, put_in_time() must correct the times afterwards.
+    // An ".avi" file with every frame. Each picture is shown at its own time, also if the camera becomes slower or
+    // pauses. If the camera becomes faster, or takes only a few pictures per second and becomes slower, put_in_time()
+    // must correct the times afterwards.
     kFile,
     kStream  // a stream to an address, at 25 frames a second and no more than 1920 x 1080
   };
@@ -61,10 +62,9 @@ class VideoWriter {
   // Call this with the facts of each frame. The file's header gets only those facts that are the same for all frames.
   void keep(const FilmNote&);
   bool close(std::string& error);  // returns true if the file is complete
-  // Call this after close(). It corrects a file in which most pictures are shown at wrong times because the camera
-  // became faster: a copy with the right times replaces the file. That may take a minute. go_on is called before each
-  // picture with the number of pictures that are left. If it returns false, or if the disk has no room for the copy,
-  // the file stays as it is.
+  // Call this after close(). It corrects a file in which pictures are shown at wrong times: a copy with the right times
+  // replaces the file. That may take minutes. go_on is called before each picture with the number of pictures that are
+  // left. If it returns false, or if the disk has no room for the copy, the file stays as it is.
   void put_in_time(const std::function<bool(size_t left)>& go_on);
   void stop() { limit_.stop(); }  // may be called on any thread; ends all waiting for the viewers of a stream
   uint64_t bytes() const;
