@@ -454,13 +454,18 @@ void VideoWriter::put_in_time(const std::function<bool(size_t left)>& go_on) {
   const std::filesystem::space_info disk = std::filesystem::space(path, unknown);
   // The copy takes no more than half of the free space, since other recordings need the rest.
   if (disk.capacity > 0 && disk.available / 2 < s->written) return;
+  // The copy gets its name when it is complete: if the program is killed before, nothing stays on the disk. Some file
+  // systems can't do that, so there the copy has its name from the start.
+  const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+  const int unnamed = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+  const std::string made = unnamed < 0 ? beside : "/proc/self/fd/" + std::to_string(unnamed);
 
   AVFormatContext* from = nullptr;
   VideoWriter copy;
   std::string error;
   size_t copied = 0;
   if (avformat_open_input(&from, ("file:" + path).c_str(), nullptr, nullptr) >= 0 &&
-      copy.open(beside, kFile, {s->width, s->height, rate, s->note, s->date}, error)) {
+      copy.open(made, kFile, {s->width, s->height, rate, s->note, s->date}, error)) {
     State& to = *copy.state_;
     uint64_t settled = 0;
     for (const size_t all = places.size(); copied < all && go_on(all - copied); ++copied) {
@@ -471,13 +476,18 @@ void VideoWriter::put_in_time(const std::function<bool(size_t left)>& go_on) {
       // Waits for the disk now and then. If much of the copy were still to be written to a slow disk, the next
       // recording would have to wait, too, and go_on couldn't end the copying soon.
       if (to.written < settled + kAtOnce) continue;
-      if (!settle(beside)) break;
+      if (!settle(made)) break;
       settled = to.written;
     }
   }
   avformat_close_input(&from);
   // The copy must be safely on the disk before it replaces the film. Otherwise a power failure could destroy both.
-  const bool whole = copy.close(error) && copied == places.size() && settle(beside);
+  bool whole = copy.close(error) && copied == places.size() && settle(made);
+  if (unnamed >= 0) {
+    unlink(beside.c_str());
+    whole = whole && linkat(AT_FDCWD, made.c_str(), AT_FDCWD, beside.c_str(), AT_SYMLINK_FOLLOW) == 0;
+    ::close(unnamed);
+  }
   // The copy is dropped if the user has meanwhile deleted the film, or put another file in its place.
   if (!whole || changed() != before || rename(beside.c_str(), path.c_str()) != 0) unlink(beside.c_str());
 }

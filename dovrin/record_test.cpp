@@ -8,7 +8,6 @@ extern "C" {
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -30,7 +29,11 @@ extern "C" {
 // the size of the largest file that it can hold.
 constexpr off_t kVast = 1ll << 40;
 static std::atomic<off_t> g_room = kVast, g_largest = kVast;
-extern "C" __attribute__((visibility("default"))) int statvfs(const char*, struct statvfs* disk) noexcept {
+// While g_copy_waits is set, the copy that corrects a film's times waits for the disk, and sets g_copy_began.
+static std::atomic<bool> g_copy_waits = false, g_copy_began = false;
+extern "C" __attribute__((visibility("default"))) int statvfs(const char* path, struct statvfs* disk) noexcept {
+  const bool copy = std::string_view(path).starts_with("/proc/self/fd/") || std::string_view(path).ends_with(".part");
+  for (; copy && g_copy_waits; platform::pause_ms(1)) g_copy_began = true;
   *disk = {};
   disk->f_bsize = disk->f_frsize = 1;
   disk->f_blocks = kVast;
@@ -53,7 +56,7 @@ static std::string g_server;
 extern "C" __attribute__((visibility("default"))) int open(const char* path, int flags, ...) {
   va_list more;
   va_start(more, flags);
-  const mode_t mode = flags & O_CREAT ? va_arg(more, mode_t) : 0;
+  const mode_t mode = flags & O_CREAT || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, mode_t) : 0;
   va_end(more);
   const bool changes = (flags & O_ACCMODE) != O_RDONLY && !(flags & (O_TRUNC | O_APPEND));
   if (changes && !g_server.empty() && std::string_view(path).find(g_server) != std::string::npos &&
@@ -367,13 +370,12 @@ TEST(Record, AFilmKeepsItsTimeWhenTheCameraBecomesFaster) {
 // end before that, so that the next film of a batch needn't wait, and the user may cancel the correction.
 TEST(Record, AtItsLimitItIsOverForItsWindowBeforeItIsPutInTime) {
   QTemporaryDir folder;
-  const std::string path = folder.filePath("a.avi").toStdString(), beside = path + ".part";
-  // The corrected copy is written into this pipe, so the writer waits until the test reads it.
-  ASSERT_EQ(mkfifo(beside.c_str(), 0600), 0);
+  const std::string path = folder.filePath("a.avi").toStdString();
   TestWindow window;
   QString error;
   const auto recorder = dovrin::Recorder::start({.target = path, .frames = 60, .window = window.window_id()}, error);
   ASSERT_TRUE(recorder);
+  g_copy_waits = true;
   for (int i = 0; i < 60; ++i) {
     const auto frame = std::make_shared<dovrin::Frame>();
     frame->width = 64, frame->height = 48;
@@ -385,10 +387,15 @@ TEST(Record, AtItsLimitItIsOverForItsWindowBeforeItIsPutInTime) {
   EXPECT_FALSE(recorder->running());
   EXPECT_FALSE(recorder->finished());
   EXPECT_EQ(dovrin_rests().size(), 1u);
+  EXPECT_TRUE(eventually([] { return g_copy_began.load(); }));
+  // If the program were killed now, nothing of the copy would stay. Not all file systems can do that.
+  if (const int unnamed = open(folder.path().toUtf8(), O_TMPFILE | O_RDWR, 0600); unnamed >= 0) {
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.avi"));
+    close(unnamed);
+  }
   recorder->cut();
-  const int reader = open(beside.c_str(), O_RDONLY | O_NONBLOCK);
+  g_copy_waits = false;
   EXPECT_TRUE(eventually([&] { return recorder->finished(); }));
-  close(reader);
   EXPECT_EQ(read_video(QString::fromStdString(path)).frames, 60);
   EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.avi"));
 }
