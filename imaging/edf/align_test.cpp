@@ -134,11 +134,11 @@ TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   }
 }
 
-// Large pictures are compared at a coarser level, where this step of 0.8 pixels is only a fifth of a pixel. The picture
-// with a height of 160 has few rows there.
+// Large pictures are compared at a coarser level, where this step of 0.8 pixels is only a fifth of a pixel. The two
+// pictures of small height have few rows there.
 TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   const Scene scene;
-  for (const int height : {672, 160}) {
+  for (const int height : {672, 196, 160}) {
     std::vector<PackedDib> images;
     for (const double dx : {0., 0.8, 1.6})
       images.push_back(paint(2688, height, [&](int x, int y, int c) { return scene((x + dx) / 4., y / 4., c); }));

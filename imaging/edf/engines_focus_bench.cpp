@@ -1,6 +1,6 @@
 // Measures how well focus stacking does with the usual kinds of stacks. The objects are computed, so their sharp
 // picture is known. A simulated camera focuses on them plane by plane, while its picture drifts, grows or turns. Prints
-// the shares of wrong results.
+// the shares of wrong results, and the time that alignment takes.
 #include <cstdio>
 #include <numbers>
 #include <opencv2/imgproc.hpp>
@@ -10,6 +10,7 @@
 #include "imaging/edf/edf.h"
 #include "imaging/tools/wide_blur.h"
 #include "platform/parallel.h"
+#include "platform/testing/timing.h"
 
 namespace {
 
@@ -236,11 +237,20 @@ int main() {
   };
   const Stack still[] = {{.name = "close planes"}, {.name = "far planes", .step = 3}};
   int wrong = 0, incomplete = 0;
-  double unlike = 0;
+  double unlike = 0, aligned = 0, blurred = 0;
   for (const auto& [name, make] : kObjects) {
     const Scene scene = make();
     for (const Stack& stack : moved) {
-      const auto [apart, lengths] = align(photograph(scene, stack), stack);
+      const Series series = photograph(scene, stack);
+      Errors errors;
+      aligned += best_ms(3, [&] { errors = align(series, stack); });
+      blurred += best_ms(3, [&] {
+        for (const PackedDib& image : series.images) {
+          cv::Mat out;
+          cv::GaussianBlur(ipex_mat_over(image.view()), out, {}, 5);
+        }
+      });
+      const auto [apart, lengths] = errors;
       printf("%s, %s: %.2f pixels apart, lengths %.2f %% wrong\n", name, stack.name, apart, lengths);
       wrong += apart > 1 || lengths > 0.2;
     }
@@ -255,6 +265,7 @@ int main() {
     }
   }
   printf("ratio: focus moved wrong/all = %.2f\n", wrong / 15.);
+  printf("ratio: focus align/blur = %.2f\n", aligned / blurred);
   printf("ratio: focus frequency incomplete/all = %.2f\n", incomplete / 10.);
   printf("ratio: focus sharpest unlike = %.2f\n", unlike);
 }

@@ -85,7 +85,7 @@ cv::Mat1f edf_details(cv::Mat1f plane, double finest) {
 cv::Mat1f edf_even_details(cv::Mat1f plane) {
   // The sigmas of two blurs, in pixels: kFinest for the blur that removes noise, and kAround for the one that averages
   // the energy around each pixel.
-  constexpr double kFinest = 1.5, kAround = 8;
+  constexpr double kFinest = 0.7, kAround = 4;
   constexpr double kLeast = 0.01;  // without this, a smooth picture would show its rounding errors
   cv::Mat1f details = edf_details(plane, kFinest), &energy = plane;
   cv::multiply(details, details, energy);
@@ -111,7 +111,7 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
   };
   // Pixels near the edge aren't compared, since beyond it the image is continued by its own reflection, which changes
   // their details.
-  const double rim = 3 + std::max(width, height) / 32.;
+  const double rim = std::min(2 + std::max(width, height) / 32., std::min(width, height) / 4.);
   const auto unit = static_cast<float>(1 / reach());
   std::vector<Products> rows(static_cast<size_t>(height - 2));
   platform::for_rows(height - 2, edf_band(width), [&](int low, int high) {
@@ -148,15 +148,15 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     const auto [first, last] = within(y, 1, rim);
     common_area += last - first;
   }
-  // A shift of up to 4 pixels doesn't lower the share. Otherwise small moves would seem worse than none.
-  const auto inner = [&](int side) { return std::max(side - 2 * (rim + 4), 1.); };
+  // A shift of up to 2 pixels doesn't lower the share. Otherwise small moves would seem worse than none.
+  const auto inner = [&](int side) { return std::max(side - 2 * (rim + 2), 1.); };
   const double share = std::min(common_area / (inner(width) * inner(height)), 1.);
   const double nothing = 0.01 * width * height;
   fit.alike = share * common * std::abs(common) / (energy * other + nothing * nothing);
   return fit;
 }
 
-EdfFit EdfRefiner::near(const EdfFit& start) const {
+std::optional<EdfFit> EdfRefiner::near(const EdfFit& start) const {
   constexpr int kMost = 20;
   // In pixels: the farthest move from the start, and the step at which the search ends.
   constexpr double kFar = 4, kStill = 0.01;
@@ -166,9 +166,12 @@ EdfFit EdfRefiner::near(const EdfFit& start) const {
     const std::complex<double> shift(step(0), step(1)), turn(step(2) / reach(), step(3) / reach());
     const EdfMove move = EdfMove{1. + turn, shift}.then(found.move);
     const double moved = std::abs(move.shift - start.move.shift) + std::abs(move.turn - start.move.turn) * reach();
-    if (!(moved < kFar)) return start;
+    if (!(moved < kFar)) return std::nullopt;
     found = at(move);
     if (std::abs(shift) + std::abs(turn) * reach() < kStill) break;
   }
-  return found.alike < start.alike ? start : found;
+  // Between whole pixels the image is a little softer, which costs some likeness even at the right place.
+  constexpr double kSofter = 0.9;
+  if (found.alike < kSofter * start.alike) return std::nullopt;
+  return found;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <complex>
 #include <opencv2/core.hpp>
+#include <optional>
 
 // Shift, scale and rotation of an image against a reference. Places in both are complex numbers that count from a
 // common centre: what the reference shows at z lies at turn * z + shift in the image.
@@ -41,8 +42,8 @@ class EdfRefiner {
       : image_(image), reference_(reference), centre_(centre), turns_(turns) {}
 
   EdfFit at(const EdfMove& move) const;
-  // Returns the best fit near a start that is exact to a pixel or two, or the start itself if there is none.
-  EdfFit near(const EdfFit& start) const;
+  // Returns the best fit near a start that is exact to a few pixels, or nothing if there is none.
+  std::optional<EdfFit> near(const EdfFit& start) const;
 
  private:
   double reach() const { return std::max({centre_.real(), centre_.imag(), 1.}); }
