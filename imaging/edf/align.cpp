@@ -299,11 +299,13 @@ struct EdfAligner::State {
     size_t number;  // number of the image
     cv::Mat1f details;
   };
-  Seen key;                                   // the image over which the next ones are laid
-  double key_alike = 0;                       // likeness of the key image and the later image that is most like it
-  Seen before;                                // the image that `previous` holds
-  double unlike_still = 0, unlike_moved = 0;  // sums of 1 - EdfFit::alike over all images, without and with moves
-  double most_gained = 0;                     // the most that an image has gained in likeness by its move
+  Seen key;              // the image over which the next ones are laid
+  double key_alike = 0;  // likeness of the key image and the later image that is most like it
+  Seen before;           // the image that `previous` holds
+  // Sums of 1 - EdfFit::alike over all images: without moves, with moves that don't change the scale, and with all
+  // moves.
+  double unlike_still = 0, unlike_unscaled = 0, unlike_moved = 0;
+  double most_gained = 0;  // the most that an image has gained in likeness by a move without scale
 
   bool far() const { return start.dx != 0 || start.dy != 0; }
   EdfPair start_at(size_t level) const { return {start.dx >> level, start.dy >> level}; }
@@ -476,20 +478,23 @@ struct EdfAligner::State {
     key_alike = std::max(key_alike, fits.moved.alike);
     moves.push_back(moves[key.number].then(fits.moved.move));
     scenes.push_back(scenes[key.number]);
-    unlike_still += 1 - fits.still.alike;
+    unlike_still += 1 - fits.still;
+    unlike_unscaled += 1 - fits.unscaled;
     unlike_moved += 1 - fits.moved.alike;
-    most_gained = std::max(most_gained, fits.moved.alike - fits.still.alike);
+    most_gained = std::max(most_gained, fits.unscaled - fits.still);
     return true;
   }
 
   struct Fits {
-    EdfFit moved, still;
+    EdfFit moved;
+    double unscaled, still;  // how much the images are alike without a change of scale, and without any move
   };
   Fits lay_over_key(const cv::Mat1f& image, const EdfMove& step) {
     const EdfRefiner refiner(image, key.details, centre(detailed), turned != nullptr);
     const EdfFit start = refiner.at(moves[key.number].back().then(moves.back()).then(step));
     check();
-    return {refiner.near(start).value_or(start), refiner.at({})};
+    const EdfFit moved = refiner.near(start).value_or(start);
+    return {moved, refiner.alike_unscaled(moved), refiner.at({}).alike};
   }
 
   // Returns the place of the plane's centre in pixels of this level, counted from the corner of the image and not from
@@ -573,14 +578,17 @@ void EdfAligner::add(const EdfFrame& frame) {
 // Returns how each image lies against the reference. Scales and angles that are too small to be certain count as none.
 // All moves count as none unless they make the images clearly more alike: either the stack as a whole, or at least one
 // image, as after a knock against the microscope. Without this rule, blur far from the focus would pass for small
-// changes of scale, and these would add up to a result of another size.
+// changes of scale, and these would add up to a result of another size. Since blur never passes for a shift, a smaller
+// gain is enough if it comes without a change of scale.
 std::vector<EdfPlace> EdfAligner::places(size_t reference) const {
-  constexpr double kPlainly = 0.9;
-  // A knock by 5 pixels makes most_gained 0.09 or more. In a stack that stays still, it is 0.02 or less.
-  constexpr double kKnock = 0.05;
+  // Without a change of scale, the images of a still stack gain 5 percent at most, and a single one gains 0.04. In a
+  // drift by 0.3 pixels a plane they gain 7 percent, even if the focus changes much. A knock by 5 pixels gains 0.09.
+  constexpr double kPlainly = 0.92, kUnscaled = 0.94, kKnock = 0.05;
   const State& s = *state_;
   std::vector<EdfPlace> places(s.moves.size());
-  if (s.unlike_moved >= kPlainly * s.unlike_still && s.most_gained < kKnock) return places;
+  if (s.unlike_moved >= kPlainly * s.unlike_still && s.unlike_unscaled >= kUnscaled * s.unlike_still &&
+      s.most_gained < kKnock)
+    return places;
   const std::complex<double> centre = s.centre(0);
   for (size_t i = 0; i < places.size(); ++i) {
     if (i == reference) continue;

@@ -134,6 +134,20 @@ TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   }
 }
 
+// The neighbours in this stack lie several depths of field apart, so that they differ much more by their focus than by
+// this drift.
+TEST(EdfAligner, FollowsASlowDriftOfFarPlanes) {
+  constexpr int kImages = 7;
+  const Scene scene;
+  std::vector<PackedDib> images;
+  for (int i = 0; i < kImages; ++i)
+    images.push_back(paint(672, 504, [&](int x, int y, int c) {
+      const double u = x + 0.3 * i, sharp = std::exp(-std::pow((u - 100 * i) / 150, 2));
+      return static_cast<int>(scene(u, y, c) / 2. + 64 + 60 * sharp * std::sin(u / 3) * std::sin(y / 3.));
+    }));
+  EXPECT_NEAR(align(EdfGeometry(672, 504), images, 0)[0].x0, 0.3 * (kImages - 1), 0.2);
+}
+
 // Large pictures are compared at a coarser level, where this step of 0.8 pixels is only a fifth of a pixel. The two
 // pictures of small height have few rows there.
 TEST(EdfAligner, FollowsASmallStepOfALargePicture) {

@@ -234,6 +234,7 @@ int main() {
       {.name = "slow drift", .planes = 20, .drift = 0.3, .step = 0.5},
       {.name = "drift and growth", .drift = 2, .growth = 0.3, .noise = 12},
       {.name = "turn", .turn = 0.1},
+      {.name = "slow drift, far planes", .drift = 0.3, .step = 3},
   };
   const Stack still[] = {{.name = "close planes"}, {.name = "far planes", .step = 3}};
   int wrong = 0, incomplete = 0;
@@ -264,7 +265,7 @@ int main() {
       unlike = std::max(unlike, 1 - alike);
     }
   }
-  printf("ratio: focus moved wrong/all = %.2f\n", wrong / 15.);
+  printf("ratio: focus moved wrong/all = %.2f\n", wrong / 20.);
   printf("ratio: focus align/blur = %.2f\n", aligned / blurred);
   printf("ratio: focus frequency incomplete/all = %.2f\n", incomplete / 10.);
   printf("ratio: focus sharpest unlike = %.2f\n", unlike);

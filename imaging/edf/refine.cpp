@@ -175,3 +175,8 @@ std::optional<EdfFit> EdfRefiner::near(const EdfFit& start) const {
   if (found.alike < kSofter * start.alike) return std::nullopt;
   return found;
 }
+
+double EdfRefiner::alike_unscaled(const EdfFit& fit) const {
+  const double growth = (std::abs(fit.move.turn) - 1) * reach();
+  return fit.alike - growth * growth / (fit.slopes.inv()(2, 2) * fit.slopes(4, 4));
+}

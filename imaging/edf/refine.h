@@ -44,6 +44,9 @@ class EdfRefiner {
   EdfFit at(const EdfMove& move) const;
   // Returns the best fit near a start that is exact to a few pixels, or nothing if there is none.
   std::optional<EdfFit> near(const EdfFit& start) const;
+  // Returns about how much of their details both images would share if the image of this best fit kept its scale. The
+  // value is too low if the scale changes much.
+  double alike_unscaled(const EdfFit& fit) const;
 
  private:
   double reach() const { return std::max({centre_.real(), centre_.imag(), 1.}); }
