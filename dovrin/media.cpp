@@ -8,12 +8,12 @@ extern "C" {
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 #include <deque>
 #include <filesystem>
-#include <numeric>
 #include <tuple>
 #include <vector>
 
@@ -227,6 +227,7 @@ void set_up(AVCodecContext& c, VideoWriter::Kind kind, const VideoWriter::Form& 
 
 struct VideoWriter::State {
   ~State() {
+    for (const auto& left : waiting) all_waiting -= left->size;
     if (file && file->pb) avio_closep(&file->pb);
     avformat_free_context(file);
     av_buffer_pool_uninit(&pictures);
@@ -239,7 +240,7 @@ struct VideoWriter::State {
   // a file wait until place_waiting() writes them.
   bool encode(const AVFrame* frame);
   bool place_waiting(bool all);
-  bool has_room();  // whether the disk has room for `packet` and all that wait
+  bool has_room();  // whether the disk has room for `packet` and all frames that wait, also those of other films
   bool put();       // writes `packet`
 
   Kind kind = kFile;
@@ -251,10 +252,11 @@ struct VideoWriter::State {
   Owned<AVPacket> packet{av_packet_alloc()};
   AVBufferPool* pictures = nullptr;
   int width = 0, height = 0;
-  int64_t next = 0;                             // the next place in the film or stream
-  std::chrono::steady_clock::time_point first;  // when the first frame of a stream came
-  Timeline times;                               // of a file
-  std::deque<Owned<AVPacket>> waiting;          // frames of a file that are encoded, but have no places yet
+  int64_t next = 0;                                    // the next place in the film or stream
+  std::chrono::steady_clock::time_point first;         // when the first frame of a stream came
+  Timeline times;                                      // of a file
+  std::deque<Owned<AVPacket>> waiting;                 // frames of a file that are encoded, but have no places yet
+  static inline std::atomic<int64_t> all_waiting = 0;  // bytes that wait in all films together
   std::string error;
   uint64_t written = 0;
 };
@@ -334,14 +336,14 @@ bool VideoWriter::State::encode(const AVFrame* frame) {
       continue;
     }
     if (!has_room()) return false;
+    all_waiting += packet->size;
     waiting.push_back(std::exchange(packet, Owned<AVPacket>(av_packet_alloc())));
     if (!packet) return fail(AVERROR(ENOMEM));
   }
   return code == AVERROR(EAGAIN) || code == AVERROR_EOF || fail(code);
 }
 bool VideoWriter::State::has_room() {
-  const int64_t needed = std::accumulate(waiting.begin(), waiting.end(), packet->size + kLastBytes + kIndexed * next,
-                                         [](int64_t sum, const auto& p) { return sum + p->size; });
+  const int64_t needed = all_waiting + packet->size + kLastBytes + kIndexed * next;
   std::error_code unknown;
   const std::filesystem::space_info disk = std::filesystem::space(path, unknown);
   // The capacity is 0 if it is unknown.
@@ -368,6 +370,7 @@ bool VideoWriter::State::place_waiting(bool all) {
   while (!waiting.empty() && (all || times.ready())) {
     packet = std::move(waiting.front());
     waiting.pop_front();
+    all_waiting -= packet->size;
     packet->pts = packet->dts = times.place_next();
     next = packet->dts + 1;
     if (!put()) return false;

@@ -13,6 +13,7 @@ extern "C" {
 
 #include <csignal>
 #include <cstdarg>
+#include <random>
 
 #include <QDir>
 #include <QFile>
@@ -539,6 +540,30 @@ TEST(Record, AFullDiskLeavesAWholeFilm) {
     EXPECT_EQ(video.frames > 0, row.before > 0);
     EXPECT_EQ(video.told, video.frames);
   }
+}
+
+// The last pictures of a film are written late. If another film took their room meanwhile, the first film would lose
+// its index.
+TEST(Record, FilmsLeaveEachOtherRoomOnAFullDisk) {
+  QTemporaryDir folder;
+  const auto write = [&](dovrin::VideoWriter& film, int size) {
+    PackedDib picture = PackedDib::create(size, size, 24);
+    const DibEdit to = picture.edit();
+    std::minstd_rand noise;
+    for (uint8_t& byte : std::span(to.rows, to.stride * static_cast<size_t>(size)))
+      byte = static_cast<uint8_t>(noise());
+    std::string error;
+    const std::string path = folder.filePath(QString("%1.avi").arg(size)).toStdString();
+    EXPECT_TRUE(film.open(path, dovrin::VideoWriter::kFile, {.width = size, .height = size}, error)) << error;
+    int written = 0;
+    while (written < 20 && film.write(picture.view(), {})) ++written;
+    return written;
+  };
+  dovrin::VideoWriter large, small;
+  EXPECT_EQ(write(large, 640), 20);
+  g_room = 2'000'000;
+  EXPECT_LT(write(small, 16), 20);
+  g_room = kVast;
 }
 
 TEST(Record, RefusesWhatItCannotWrite) {
