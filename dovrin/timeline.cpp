@@ -13,6 +13,7 @@ constexpr double kLittle = 0.05;     // seconds by which a picture may be shown 
 constexpr double kWrong = 0.1;       // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10;  // least and greatest number of places per second that finer_places chooses
 constexpr double kMostPlaces = 1000;
+constexpr size_t kFew = 4;  // least number of waits from picture to picture that show a camera's rate
 }  // namespace
 
 int64_t Timeline::add(std::chrono::steady_clock::time_point came, uint32_t gap) {
@@ -60,19 +61,34 @@ int64_t Timeline::place_next() {
 // after each other. Each of them was taken at least the usual wait before the next one.
 double Timeline::time_taken() const {
   const Picture &now = pictures_[placed_], &last = pictures_[placed_ - 1];
-  const double wait = usual_wait();
+  size_t i = placed_;
+  while (i + 1 < pictures_.size() && pictures_[i].time - now.time < kAhead) ++i;
+  // If the camera has become faster, its pictures follow each other sooner than usual, but aren't late. Then the
+  // longest wait between them is short, too.
+  const double wait = std::min(usual_wait(), i - placed_ < kFew ? HUGE_VAL : waits(placed_, i).second);
   const auto between = [&](const Picture& a, const Picture& b) {
     return wait * static_cast<double>(b.number - a.number);
   };
-  size_t i = placed_;
-  while (i + 1 < pictures_.size() && pictures_[i].time - now.time < kAhead) ++i;
   double taken = pictures_[i].time;
   for (; i > placed_; --i) taken = std::min(taken - between(pictures_[i - 1], pictures_[i]), pictures_[i - 1].time);
   return std::min(now.time, std::max(taken, last.time + between(last, now)));
 }
 
+// Returns the shortest and the longest time from picture to picture between these two pictures.
+std::pair<double, double> Timeline::waits(size_t from, size_t to) const {
+  double shortest = HUGE_VAL, longest = 0;
+  for (size_t i = from; i < to; ++i) {
+    const Picture &a = pictures_[i], &b = pictures_[i + 1];
+    const double wait = (b.time - a.time) / static_cast<double>(b.number - a.number);
+    shortest = std::min(shortest, wait);
+    longest = std::max(longest, wait);
+  }
+  return {shortest, longest};
+}
+
 // Returns the usual time from picture to picture in the last second that has places. The longest wait doesn't count,
-// since the camera may have paused.
+// since the camera may have paused. Returns 0 if the pictures come at irregular times, as when they are triggered by
+// hand.
 double Timeline::usual_wait() const {
   const Picture& last = pictures_[placed_ - 1];
   double longest = 0;
@@ -85,9 +101,11 @@ double Timeline::usual_wait() const {
     in_longest = b.number - a.number;
   }
   const double since = last.time - pictures_[from].time;
-  if (since < 1) return expected_;
-  const int64_t others = last.number - pictures_[from].number - in_longest;
-  return others > 0 ? (since - longest) / static_cast<double>(others) : since / static_cast<double>(in_longest);
+  if (since < 1 || placed_ <= kFew) return expected_;
+  if (placed_ - 1 - from >= kFew)
+    return (since - longest) / static_cast<double>(last.number - pictures_[from].number - in_longest);
+  const auto [least, most] = waits(placed_ - 1 - kFew, placed_ - 1);
+  return most < 1.2 * least ? least : 0;
 }
 
 // Returns the film's rate so far, or 0 if the film is too short for a certain one.

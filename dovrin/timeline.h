@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace dovrin {
@@ -40,6 +41,7 @@ class Timeline {
   // Pictures may come late. So `time` tells when a picture came, and from place_next() on when it was probably taken.
   double time_taken() const;
   double usual_wait() const;
+  std::pair<double, double> waits(size_t from, size_t to) const;
   double steady_rate() const;
 
   // Seconds. A picture gets its place when those of the next kAhead have come, since they show whether it came late.
