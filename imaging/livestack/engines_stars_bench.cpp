@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <functional>
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
 #include "imaging/bitmap/bridge.h"
-#include "imaging/livestack/star_matcher.h"
-#include "imaging/tools/registration.h"
+#include "imaging/livestack/film_aligner.h"
 
 using namespace livestack;
 
@@ -45,16 +45,32 @@ cv::Mat picture_of(const cv::Mat1f& light, uint64_t seed, double noise) {
 struct Sky {
   uint64_t seed;
   int stars;
-  double nebula = 0;  // brightness of the nebula
+  double nebula = 0, filament = 4;  // brightness of the nebula, and sigma of its filaments in pixels
+  bool colour = false;              // whether the camera has colours
 
-  // clear is the share of the light that haze leaves.
-  cv::Mat frame(const cv::Matx33d& motion, uint64_t number, double clear = 1) const {
+  struct Star {
+    cv::Point2d at;
+    double peak;
+  };
+  // Returns the stars in the first frame. They lie beside the nebula.
+  std::vector<Star> all() const {
     cv::RNG chance(seed * 7919);
+    std::vector<Star> result;
+    while (result.size() < static_cast<size_t>(stars)) {
+      const double x = chance.uniform(30., 610.), y = chance.uniform(30., 450.);
+      const double peak = std::min(300., 20 / chance.uniform(0.05, 1.));
+      if (nebula == 0 || std::hypot((x - 290) / 154, (y - 240) / 116) > 1) result.push_back({{x, y}, peak});
+    }
+    return result;
+  }
+
+  // clear is the share of the light that haze leaves. If clouded is set, only the three brightest stars can be seen.
+  cv::Mat frame(const cv::Matx33d& motion, uint64_t number, double clear = 1, bool clouded = false) const {
     cv::Mat1f light(kSize, 0.f);
-    if (nebula > 0) {  // the nebula has filaments
+    if (nebula > 0) {
       cv::Mat1f filaments(kSize);
-      chance.fill(filaments, cv::RNG::NORMAL, 1, 5);
-      cv::GaussianBlur(filaments, filaments, {}, 4);
+      cv::RNG(seed).fill(filaments, cv::RNG::NORMAL, 1, 1.25 * filament);
+      cv::GaussianBlur(filaments, filaments, {}, filament);
       for (int y = 0; y < kSize.height; ++y) {
         for (int x = 0; x < kSize.width; ++x) {
           const double away = std::pow((x - 290) / 77., 2) + std::pow((y - 240) / 58., 2);
@@ -63,16 +79,23 @@ struct Sky {
       }
       cv::warpPerspective(light, light, motion, kSize, cv::INTER_CUBIC);
     }
-    for (int i = 0; i < stars; ++i) {
-      const cv::Vec3d at = motion * cv::Vec3d(chance.uniform(30., 610.), chance.uniform(30., 450.), 1);
-      const double peak = std::min(300., 20 / chance.uniform(0.05, 1.));
+    std::vector<Star> shown = all();
+    if (clouded) {
+      std::ranges::sort(shown, std::greater(), &Star::peak);
+      shown.resize(3);
+    }
+    for (const Star& star : shown) {
+      const cv::Vec3d at = motion * cv::Vec3d(star.at.x, star.at.y, 1);
       const cv::Rect around = cv::Rect(cvRound(at[0]) - 7, cvRound(at[1]) - 7, 15, 15) & cv::Rect({}, kSize);
       for (int y = around.y; y < around.br().y; ++y) {
         for (int x = around.x; x < around.br().x; ++x)
-          light(y, x) += static_cast<float>(peak * std::exp(-(std::pow(x - at[0], 2) + std::pow(y - at[1], 2)) / 4.5));
+          light(y, x) +=
+              static_cast<float>(star.peak * std::exp(-(std::pow(x - at[0], 2) + std::pow(y - at[1], 2)) / 4.5));
       }
     }
-    return picture_of(light * clear, seed * 1000 + number, 4);
+    cv::Mat picture = picture_of(light * clear, seed * 1000 + number, 4);
+    if (colour) picture += cv::Scalar(0, 2, 1);
+    return picture;
   }
 };
 
@@ -93,28 +116,63 @@ void haze() {
   std::printf("ratio: stars hazy frames refused/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints the share of frames that are aligned more than 0.5 pixels off. The films turn, and all of their features lie
-// in a nebula.
+// How far the sky has turned in a frame of a film, in degrees, and whether clouds hide most stars.
+struct Pose {
+  double turn;
+  bool clouded = false;
+};
+
+// Returns how many frames of a film are aligned wrongly. A clear frame must be aligned, and one behind clouds may be
+// left out. A frame is right if its stars are as bright at their places as after the true motion.
+int wrong_frames(const Sky& sky, const std::vector<Pose>& poses) {
+  std::vector<PackedDib> frames{ipex_mat_to_dib(sky.frame(cv::Matx33d::eye(), 0))};
+  const auto motion = [](const Pose& pose) { return turn_and_shift(pose.turn, {10 * pose.turn, -5 * pose.turn}); };
+  for (const Pose& pose : poses)
+    frames.push_back(ipex_mat_to_dib(sky.frame(motion(pose), frames.size(), 1, pose.clouded)));
+  const auto light = [&](const PackedDib& frame) {
+    cv::Mat grey;
+    cv::Mat1f fine, coarse;
+    cv::cvtColor(ipex_mat_over(frame.view()), grey, cv::COLOR_RGB2GRAY);
+    grey.convertTo(grey, CV_32F);
+    cv::blur(grey, fine, {3, 3});
+    cv::blur(grey, coarse, {15, 15});
+    double sum = 0;
+    for (const Sky::Star& star : sky.all()) sum += fine(star.at) - coarse(star.at);
+    return sum;
+  };
+  const FilmAligner aligner(frames[0], frames[1]);
+  int wrong = 0;
+  for (size_t i = 0; i < poses.size(); ++i) {
+    std::vector<uint8_t> coverage;
+    const PackedDib truly = moved_by(frames[i + 1], cv::Mat(motion(poses[i]).inv()), coverage);
+    const bool aligned = aligner.align(frames[i + 1], coverage) == Result::Done;
+    wrong += aligned ? light(frames[i + 1]) < 0.9 * light(truly) : !poses[i].clouded;
+  }
+  return wrong;
+}
+
+// Prints the share of frames that are aligned wrongly. The films turn, and nearly all of their features lie in a
+// nebula.
 void nebula() {
   int wrong = 0, all = 0;
-  for (const int stars : {15, 30}) {
-    for (uint64_t seed = 1; seed <= 5; ++seed) {
-      const Sky sky{seed, stars, 100};
-      const PackedDib reference = ipex_mat_to_dib(sky.frame(cv::Matx33d::eye(), 0));
-      const auto first = stars_of(ipex_mat_over(reference.view()));
-      const RegistrationMatcher features(reference, nullptr, 3);
-      for (const double turn : {0.2, 0.5}) {
-        const cv::Matx33d motion = turn_and_shift(turn, {10 * turn, -5 * turn});
-        PackedDib frame = ipex_mat_to_dib(sky.frame(motion, 1));
-        const auto found = match_stars(stars_of(ipex_mat_over(frame.view())), first, kSize);
-        RegistrationMatcher::Pairs shared;
-        const bool alike = features.align(frame, nullptr, nullptr, &shared) == Result::Done;
-        const bool asked = !alike || StarField(reference).wider_than(shared.reference);
-        ++all, wrong += !asked || !found || error_of(*found, motion) > 0.5;
-      }
+  for (const int stars : {10, 20}) {
+    for (uint64_t seed = 1; seed <= 4; ++seed) {
+      for (const Sky& sky : {Sky{seed, stars, 100}, Sky{seed, stars, 200, 8, true}, Sky{seed, stars, 600, 13, true}})
+        ++all, wrong += wrong_frames(sky, {{0.3}});
     }
   }
   std::printf("ratio: stars around a nebula wrong/all = %.2f\n", static_cast<double>(wrong) / all);
+}
+
+// Prints the share of frames that are aligned wrongly. The films turn, and clouds hide nearly all stars of every second
+// frame.
+void clouds() {
+  int wrong = 0, all = 0;
+  for (const int stars : {7, 15, 40}) {
+    for (uint64_t seed = 1; seed <= 4; ++seed)
+      all += 3, wrong += wrong_frames({seed, stars}, {{0.4, true}, {0.8}, {1.2, true}});
+  }
+  std::printf("ratio: stars between clouds wrong/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
 // Prints the share of films of half-lit planets that pass for star fields.
@@ -154,4 +212,5 @@ int main() {
   planets();
   haze();
   nebula();
+  clouds();
 }

@@ -22,8 +22,8 @@ std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, co
 std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = {});
 
 // Lays pictures over a reference by their stars, as RegistrationMatcher does by features. Any thread may call it. align
-// returns Unchanged if there are only a few stars and they have moved against each other, as a comet moves against the
-// stars.
+// returns Unchanged if the reference is no field of stars: it shows hardly any, or only a few that have moved against
+// each other, as a comet moves against the stars.
 class StarField {
  public:
   explicit StarField(const PackedDib& reference);  // reference has 24 bits
