@@ -13,10 +13,10 @@ namespace {
 
 constexpr double kLeastSigma = 0.5;  // less noise than this is lost when levels are rounded
 
-// Returns the sigma of the noise, which follows from how far pixels rise above their surroundings. The picture's own
-// histogram wouldn't do: in it, a gradient of the sky or the dark margin of a stack looks like noise, and a sky that is
-// cut off at black seems to have none.
-double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
+// Returns the sigma of the noise in a part of a picture, which follows from how far pixels rise above their
+// surroundings. The part's own histogram wouldn't do: in it, a gradient of the sky or the dark margin of a stack looks
+// like noise, and a sky that is cut off at black seems to have none.
+double sigma_in(const cv::Mat& grey, const cv::Mat& background) {
   constexpr double kShare = 0.95, kItsSigmas = 1.645;
   constexpr int kRowStep = 7;
   std::array<int, 256> counts{};
@@ -28,6 +28,23 @@ double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
   size_t rise = 0;
   for (; counts[rise] < wanted; ++rise) wanted -= counts[rise];
   return std::max(kLeastSigma, (static_cast<double>(rise) - 0.5 + wanted / counts[rise]) / kItsSigmas);
+}
+
+// Returns the sigma of the noise. It is the median of many parts of the picture: in a bright nebula, filaments look
+// like noise, which would hide the stars beside it.
+double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
+  constexpr int kAcross = 8;
+  const cv::Size size(grey.cols / kAcross + 1, grey.rows / kAcross + 1);
+  std::vector<double> sigmas;
+  for (int y = 0; y < grey.rows; y += size.height) {
+    for (int x = 0; x < grey.cols; x += size.width) {
+      const cv::Rect part = cv::Rect({x, y}, size) & cv::Rect({}, grey.size());
+      sigmas.push_back(sigma_in(grey(part), background(part)));
+    }
+  }
+  const auto middle = sigmas.begin() + static_cast<std::ptrdiff_t>(sigmas.size() / 2);
+  std::ranges::nth_element(sigmas, middle);
+  return *middle;
 }
 
 struct Blob {
