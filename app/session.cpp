@@ -54,7 +54,7 @@ void end_on_signals() {
 void end_with_session(CMainFrame& frame) {
   qApp->installEventFilter(new EndUnasked(qApp));
   QObject::connect(qApp, &QGuiApplication::commitDataRequest, &frame, [&frame](QSessionManager& manager) {
-    // Nothing ends yet: another program may still call the end off, or the session is only being saved.
+    // Nothing ends yet: another program may still cancel the end of the session, or the session is only being saved.
     if (manager.allowsInteraction()) {
       if (!frame.ask_close()) manager.cancel();
       manager.release();

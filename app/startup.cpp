@@ -80,7 +80,8 @@ void start_application(const std::string& config_file, bool astronomy) {
 
   QString config_error;
   take_config(read_config(config_file, config_error), astronomy);
-  // This follows take_config, since the folder of the user's files is named after company and application.
+  // take_config comes first, since it sets the name of the user's folder, in which load_language looks for a language
+  // file.
   load_language();
   localise_units(app().config_units);
 

@@ -136,7 +136,7 @@ class User : public QObject {
     fprintf(stderr, "  %s\n", qPrintable(shown.windowTitle()));
     ++painted;
     auto* sheet = qobject_cast<ui::PageSheet*>(&shown);
-    // A sheet with a button "next" is a wizard: its buttons lead from page to page.
+    // A sheet with a button "next" is a wizard. Its other pages are painted later, when confirm() clicks this button.
     if (!sheet || sheet->findChild<QPushButton*>("next")) return;
     const int first = sheet->current();
     for (int page = 0; page < sheet->count(); ++page) {
@@ -145,7 +145,7 @@ class User : public QObject {
     sheet->show_page(first);
   }
 
-  // Confirms the dialog. Returns false if it has nothing to confirm.
+  // Confirms the dialog. Returns false if it has nothing to confirm, or if it must not be confirmed.
   bool confirm(QDialog& shown) {
     if (shown.inherits("QPrintDialog")) return false;  // OK would print on a real printer
     if (auto* files = qobject_cast<QFileDialog*>(&shown)) {
@@ -236,7 +236,7 @@ std::string write_configuration() {
 
 void close_windows(CMainFrame& frame, bool live_too) {
   ui::Answers answers;
-  wait_for("the windows close", [&] {  // a capture may still open another window
+  wait_for("the windows close", [&] {  // this is repeated, since a capture may still open another window
     for (QMdiSubWindow* window : frame.windows()) {
       const bool live = window->widget() == frame.live_window();
       if (live && !live_too) continue;

@@ -70,7 +70,7 @@ TEST(Setting, ANumberOutsideGivesABound) {
     EXPECT_EQ(as_unsigned.read(), high) << stored;
     EXPECT_EQ(choice.read(), Choice{mode}) << stored;
   }
-  // The value is not only kept in memory, but also stored.
+  // The value must not only be kept in memory, but also be stored.
   EXPECT_EQ(settings_section("Test").dword("Number"), 0xFFFFFFFFu);
 }
 
@@ -129,7 +129,7 @@ TEST(Targets, FileIsCheckedToTheLastByte) {
   EXPECT_TRUE(tgt_read(file, list));
   EXPECT_EQ(list, (QStringList{"M31", "C/2022 E3"}));
   for (size_t cut = 0; cut < file.size(); ++cut) EXPECT_FALSE(tgt_read(std::span(file).first(cut), list));
-  // These files have a correct digest, but a wrong count or length.
+  // These files have a correct digest, but a wrong count or length. They must be refused.
   for (const auto& [at, value] : {std::pair{4, 0xFF}, {7, 0x7F}, {8, 0}, {11, 0x80}}) {
     std::vector<uint8_t> forged(file.begin(), file.end() - 16);
     forged[static_cast<size_t>(at)] = static_cast<uint8_t>(value);
@@ -181,8 +181,8 @@ TEST(Rulers, StepsEndForEveryNumber) {
   for (const auto& [num, den, expected] : pixels) EXPECT_EQ(ruler_pixel_step(num, den), expected);
 }
 
-// A file that can't be read isn't necessarily damaged: the disk may fail, or a right may be missing. Here the file
-// can't be read at first because it is larger than the limit.
+// A file that can't be read must stay as it is, since it isn't necessarily damaged: the disk may fail, or a right may
+// be missing. Here the file can't be read at first because it is larger than the limit.
 TEST(UserFile, OnlyADamagedOneIsSetAside) {
   const QTemporaryDir data;
   const QByteArray former = qgetenv("XDG_DATA_HOME");
@@ -191,7 +191,7 @@ TEST(UserFile, OnlyADamagedOneIsSetAside) {
   const std::vector<uint8_t> five(5);
   const QString path = QString::fromStdString(user_file_path("my.dat"));
   ASSERT_TRUE(write_user_file("my.dat", five));
-  read_user_file("my.dat", 4, [](auto) { return true; });  // the file is too large
+  read_user_file("my.dat", 4, [](auto) { return true; });  // fails: the file is too large, but must not be overwritten
   EXPECT_FALSE(write_user_file("my.dat", {}));
   EXPECT_EQ(QFileInfo(path).size(), 5);
   EXPECT_EQ(answers.asked.size(), 2);
@@ -239,7 +239,7 @@ TEST_F(Names, ImagesOfAllPatternsAreUnique) {
 
 TEST_F(Names, ATakenNumberGetsAnotherBehindIt) {
   kExtension.write("png");
-  // These files are left from yesterday.
+  // These files are left from an earlier day. No new file may get the name of one of them.
   for (const char* const name : {"0001.png", "0002.png", "0002(2).png"}) touch(folder.filePath(name));
   const int window = next_image_number();
   EXPECT_EQ(MakeCaptureFileName(folder.path(), {time}), folder.filePath("0002(3).png"));
@@ -292,7 +292,7 @@ TEST_F(Names, AnExposureKeepsItsTargetAndTypeWhenTheNextIsChosen) {
   EXPECT_EQ(aim_at(began).target + aim_at(began).image_type, "M31Light Frame");
   EXPECT_EQ(present_aim().target + present_aim().image_type, "M42Dark Frame");
   platform::pause_ms(50);
-  setenv("TZ", "UTC+5", 1);  // the user has travelled to the west
+  setenv("TZ", "UTC+5", 1);  // a journey to another time zone must change nothing
   EXPECT_EQ(aim_at(QDateTime::currentDateTime()).target, "M42");
   unsetenv("TZ");
 }

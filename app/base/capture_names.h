@@ -15,16 +15,18 @@ class QWidget;
 // Returns the base folder that this setting names (kAutoFolder, kAstroFolder, kQuickSaveFolder or kRecordFolder), or
 // the application's folder under Documents if the setting is empty. Creates the folder if it doesn't exist.
 QString get_capture_folder(const Setting<QString>&);
-// Returns the folder of the next recording, with its sub-folders; creates that folder, too.
+// Returns the folder into which the next recording is written: a sub-folder of the recordings' base folder, if the user
+// has chosen sub-folders. Creates the folder if it doesn't exist.
 QString get_record_folder();
-SubFolder capture_subfolder();  // returns the user's choice of sub-folders for images in the running mode
+// Returns the sub-folders that the user has chosen for images of the running mode (microscope or astronomy).
+SubFolder capture_subfolder();
 
 QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime(),
                                const QString& target = present_aim().target);
 // Returns the text that dialogs show for this choice of sub-folders.
 QString subfolder_scheme_text(SubFolder);
 NameFormat capture_name_format();  // returns the user's choice of the format for names of images
-QStringList name_format_texts();   // returns the texts in the order of NameFormat
+QStringList name_format_texts();   // returns a text for each name format, in the order of NameFormat
 // Returns the time in this format, as it stands in file names, or an empty text for NameFormat::Number.
 QString capture_time_text(NameFormat, const QDateTime&);
 

@@ -24,8 +24,8 @@ class Magnifications : public QObject {
   int index() const { return index_; }  // the index of the magnification for the objective in use, or -1
   const MagnEntry* current() const { return index_ < 0 ? nullptr : &table_[static_cast<size_t>(index_)]; }
 
-  // Only these functions change the table and the index. They do nothing if the index is neither -1 nor that of an
-  // entry.
+  // put() replaces the table and the index, choose() only the index. Both do nothing if the index is neither -1 nor
+  // that of an entry.
   void put(std::vector<MagnEntry>, int index);
   void choose(int index) { put(table_, index); }
 

@@ -3,7 +3,7 @@
 
 struct RulerStep {
   double step = 1;   // is 1, 2 or 5 times a power of ten
-  int exponent = 0;  // two ticks are step * 10^exponent units apart
+  int exponent = 0;  // neighbouring ticks are step * 10^exponent units apart
 };
 // Returns the largest step that takes at most 180 pixels on the screen, or c times as many if c > 1. The step is in a
 // unit of which `factor` make one metre. The picture has `calibration` pixels per metre, and `a` pixels of the screen

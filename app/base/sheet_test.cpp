@@ -21,7 +21,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// Returns the files inside a zip file, which are listed at its end.
+// Returns the content of each file inside a zip file, by the file's name. The zip file ends with a list of these files.
 std::map<std::string, std::string> unzip(std::span<const uint8_t> zip) {
   std::map<std::string, std::string> files;
   platform::ByteReader end(zip.last(22));
@@ -88,7 +88,8 @@ TEST(Sheet, cells_and_pictures) {
   EXPECT_THAT(cells, testing::Not(HasSubstr("<f>")));  // the text "=1+1" doesn't become a formula
   for (const char* text : {"<t>007</t>", "<t>=1+1</t>", "<t>1.0, 2.0</t>"})
     EXPECT_THAT(files["xl/sharedStrings.xml"], HasSubstr(text));
-  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>4</xdr:row>"));  // the picture is below the table
+  // The pictures are below the table.
+  EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>4</xdr:row>"));
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:row>7</xdr:row>"));
   // The picture is 40 points wide, whatever its resolution and the columns' widths.
   EXPECT_THAT(files["xl/drawings/drawing1.xml"], HasSubstr("<xdr:ext cx=\"508000\""));
@@ -103,7 +104,8 @@ TEST(Sheet, a_full_disk_is_told) {
   ui::Answers answers;
   rlimit usual;
   getrlimit(RLIMIT_FSIZE, &usual);
-  // Limits files to a size that is too small for the table, but large enough for the packed workbook.
+  // The size limit for files is too small for the unpacked table, which is written first, though the packed workbook
+  // would fit. The user must be told.
   const rlimit little{65536, usual.rlim_max};
   const auto old = signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &little);

@@ -92,8 +92,8 @@ bool complete(const QByteArray& part, bool picture) {
   return !xml.hasError();
 }
 
-// Copies a workbook, and calls untie_pictures for the parts that place its pictures. Returns false if there was no room
-// for the original or for the copy.
+// Copies a workbook. In the copy the pictures are no longer tied to columns (see untie_pictures). Returns false if a
+// full disk has cut off the original, or cuts off the copy.
 bool copy_untied(const QString& from, const QString& to) {
   const std::unique_ptr<void, int (*)(unzFile)> in(unzOpen64(QFile::encodeName(from).constData()), unzClose);
   const zipFile out = in ? zipOpen64(QFile::encodeName(to).constData(), APPEND_STATUS_CREATE) : nullptr;
@@ -120,7 +120,8 @@ bool copy_untied(const QString& from, const QString& to) {
 
 class SheetJob final : public ui::Job {
  public:
-  // The first picture is made here, so a job with only one picture never waits for the main thread.
+  // Pictures are made on the main thread. The first one is made already here, so that a job with only one picture
+  // needn't wait for that thread.
   SheetJob(const QString& path, const Sheet& sheet)
       : path_(path), sheet_(sheet), first_(sheet.pictures.empty() ? PackedDib() : sheet.pictures[0]()) {}
 

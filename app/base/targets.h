@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-constexpr int kLongestTarget = 255;  // in characters
+constexpr int kLongestTarget = 255;  // greatest length of a target's name, in characters
 constexpr uint64_t kLargestTargetFile = 64 << 20;
 
 std::vector<uint8_t> tgt_write(const QStringList&);

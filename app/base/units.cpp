@@ -12,7 +12,8 @@
 
 namespace {
 
-constexpr char kTag[] = "{064E3698-563A-4457-AB34-2A4B85014F4B}";  // 39 bytes with the terminating zero
+// Stands before each record of the unit file, with its terminating zero.
+constexpr char kTag[] = "{064E3698-563A-4457-AB34-2A4B85014F4B}";
 constexpr int kNameUnits = 64, kSymbolUnits = 16;
 
 std::span<const uint8_t> tag() {

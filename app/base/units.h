@@ -31,7 +31,8 @@ class Units : public QObject {
   const UnitRecord& current() const { return table_[static_cast<size_t>(slot_)]; }
   AngleUnit angle() const { return angle_; }
 
-  // Only these functions change the units and the choice. They do nothing if the slot has no unit.
+  // Only these functions change the table and the chosen units. put and choose do nothing if there is no unit in this
+  // slot.
   void put(const UnitTable&, int slot);
   void choose(int slot) { put(table_, slot); }
   void choose_angle(AngleUnit);

@@ -9,8 +9,8 @@
 #include "ui/ask.h"
 
 namespace {
-// The files that must not be replaced, since they couldn't be read or set aside. The key is the file's path, and the
-// value says why that failed.
+// The files that must not be replaced: those that couldn't be read, and damaged ones that couldn't be set aside. The
+// key is the file's path, and the value says what went wrong.
 std::map<std::string, std::string> unread;
 }  // namespace
 

@@ -205,8 +205,8 @@ void CameraRects::paint(QPainter& painter, const ViewMap& map) {
   }
 }
 
-// Returns the rectangle or handle at a point of the view. If there are several, a handle comes before the inside of a
-// rectangle, and a rectangle that is painted later before an earlier one.
+// Returns the rectangle or handle at a point of the view. If several lie there, a handle wins over the inside of a
+// rectangle, and a rectangle that is painted on top wins over those below it.
 std::optional<CameraRects::Hit> CameraRects::hit(QPointF view) const {
   const ViewMap map = host_.map();
   const QRectF whole(QPointF(), QSizeF(host_.picture_size()));

@@ -1,4 +1,5 @@
-// Tests that need no camera: texts, details of a capture, stills of network cameras, the naming dialog.
+// Tests that need no camera: texts of the status bar, addresses of streams, stills of network cameras, notices to the
+// camera pane, the dialogs for time-lapses and trigger sequences.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -114,7 +115,7 @@ TEST(CameraContext, ThePaneHearsOfEveryChange) {
   EXPECT_EQ(pane.mask, kFlagTimeLapse);
   EXPECT_EQ(pane.seen, Notice::VideoSize);
   AttachCamera({});
-  // When the pane is told to let go, the old camera is still the current one.
+  // When the pane is told to let go, the old camera must still be the current one.
   EXPECT_EQ(pane.detached_from, kSourceVideo);
   EXPECT_EQ(camera_context().mask, 0);
   set_camera_pane(nullptr);

@@ -77,7 +77,8 @@ class UrlDialog : public ui::Dialog {
 
  private:
   QLineEdit* const url_;
-  static inline QString last_;  // the last address without its password; it is forgotten when the program ends
+  // The last address without its password. Unlike kAddress it isn't stored, so it may contain a user name.
+  static inline QString last_;
 };
 
 // Returns whether a source of this kind can be opened now. If another source is running, the user is told.

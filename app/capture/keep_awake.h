@@ -6,7 +6,7 @@
 class KeepAwake : public QObject {
  public:
   ~KeepAwake() override;
-  // Says what must stay awake from now on; asks the desktop only if that has changed.
+  // `machine` and `screen` tell what must stay awake from now on. The desktop is asked only if that has changed.
   void hold(bool machine, bool screen);
 
  private:

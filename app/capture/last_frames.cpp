@@ -12,8 +12,8 @@
 
 namespace {
 
-// The window with the number of remaining frames. Closing the window only hides it: the frames are written all the
-// same.
+// The window that shows how many frames of a recording are still to be written. Closing the window only hides it: the
+// frames are written all the same.
 class LastFrames : public ui::Dialog {
  public:
   explicit LastFrames(QWidget* parent) : Named(parent), text_(add<QLabel>("text")) {
@@ -23,7 +23,7 @@ class LastFrames : public ui::Dialog {
     column->addWidget(text_);
     column->addWidget(add_button("cut", [this] { dovrin_cut_rest(path_); }), 0, Qt::AlignRight);
     localise("IDD_LASTFRAMES");
-    // The window doesn't take the focus: a key that is meant for another window must not press its button.
+    // This window doesn't take the focus. Otherwise a key that is meant for another window could press the button here.
     setAttribute(Qt::WA_ShowWithoutActivating);
     timer_.callOnTimeout([this] { look(); });
     timer_.start(100);

@@ -196,7 +196,7 @@ void LiveSource::SetRotation(int degrees) {
 void LiveSource::ApplyRoi(bool apply) {
   HZentrix camera = this->camera().zentrix;
   if (!camera) return;
-  // No region is applied, so the picture is whole already. Only the rectangle is reset, which the user may have
+  // If no region is applied, the picture is whole already. Then only the rectangle is reset, which the user may have
   // dragged.
   if (!apply && geometry_.roi.isNull()) return rects().RefreshCameraRects();
   QRect roi;  // the region for the camera; null stands for the whole frame

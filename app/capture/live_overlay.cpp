@@ -12,7 +12,8 @@
 namespace {
 
 constexpr double kShortestBar = 8;  // length of the shortest scale bar in pixels
-constexpr int kUsualHeight = 768;   // the scale bars are longer in videos that are at least twice as high as this
+// Height of a usual video in pixels; a video at least twice as high gets longer scale bars.
+constexpr int kUsualHeight = 768;
 
 double pixels_of(const RulerStep& step, const UnitRecord& unit, double calibration) {
   return step.step * std::pow(10.0, step.exponent) * calibration / unit.factor;

@@ -49,7 +49,7 @@ LiveRun::LiveRun(CScopeView& view)
 }
 
 LiveRun::~LiveRun() {
-  // The view's other parts are gone already, so the pane must no longer call this object.
+  // The view's other parts are gone already, so the camera pane must no longer call this object.
   if (&live_host() == this) set_live_host(nullptr);
   close();
 }
@@ -151,7 +151,8 @@ void LiveRun::on_message(platform::Message& message) {
     case UM_CAPTURE_STATE:
       return recordings_.OnCaptureState(static_cast<DovrinCaptureEnd>(message.w));
     case UM_VIDEO_SIZE_CHANGED:
-      // The position is shown first, so that the window is fitted to the picture together with a file's seek bar.
+      // This call comes first, since it shows the seek bar of a file: the window must have room for the picture and the
+      // bar.
       status_.show_position();
       return source_.OnVideoSizeChanged();
     case UM_STILL_READY:
@@ -215,7 +216,7 @@ void LiveRun::image_changed(const ImageChange& change) {
 
 void LiveRun::OnNotice(Notice notice) {
   if (notice != Notice::VideoSize) return;
-  taken_as_.reset();  // no frame of the new size has come yet
+  taken_as_.reset();  // stays empty until a frame of the new size has come
   shell().refresh_commands();
   update_status();
 }

@@ -29,8 +29,8 @@ class LiveRun final : public ViewPart,
   explicit LiveRun(CScopeView&);  // the view must be that of a live or playback window
   ~LiveRun() override;
 
-  // Opens another source as soon as the present handler has returned. Does nothing while the present source is running
-  // or paused. If the present source was lost or has ended, closes it first.
+  // Closes the present source, if it was lost or has ended, and posts a message that opens the given one. Does nothing
+  // while the present source is running or paused.
   void OnSwitchDevice(const DovrinDeviceInfo&);
   void TogglePause();
   void update_status();  // updates all panes of the status bar, if the window is the active one

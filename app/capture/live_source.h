@@ -59,12 +59,13 @@ class LiveSource {
   // Checks whether a network camera has vanished or is back; returns true if that changes name().
   bool notice_silence();
 
-  // ---- The form of the source's picture
+  // ---- Size, scale and orientation of the source's picture
 
   void read_sizes();  // reads the sizes of a source that has just opened, and lays out its picture
   void OnVideoSizeChanged();
-  void put_magnification();                     // call this after the user has chosen another magnification
-  std::optional<double> can_calibrate() const;  // returns the same as ViewSource::can_calibrate()
+  void put_magnification();  // call this after the user has chosen another magnification
+  // Returns the width of a pixel in pixels of the source's largest picture, or nothing; see ViewSource::can_calibrate.
+  std::optional<double> can_calibrate() const;
   // Call this function after telling the camera to mirror or turn its frames. The picture changes with the next frame,
   // which may take a while in a pause or with a trigger. When that frame comes, this function is called again with
   // `frame_came`.

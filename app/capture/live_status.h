@@ -15,7 +15,8 @@ class LiveStatus {
   void update();  // updates all panes
   void tick();    // call this each second: it updates the panes whose contents change by themselves
   void show_rate();
-  void show_position();  // shows the position in a file, and the seek bar, which takes some of the picture's room
+  // For a film, shows the position and the seek bar; for a camera, the places of marker and watermark.
+  void show_position();
   // Called for a click on the source's name: opens the folder of the present recording or time-lapse. If there is none,
   // shows the properties of a camera, or opens the folder of a film.
   void click_source();

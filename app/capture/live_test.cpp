@@ -121,7 +121,7 @@ TEST_F(LiveWindow, ACameraMeasuresWithItsOwnMagnification) {
   EXPECT_EQ(scale_of("Colour"), 500000);
 }
 
-// After a change of the picture's size, the states of commands are updated once, with the first frame.
+// After a change of the picture's size, the states of commands must be updated once, with the first frame.
 TEST_F(LiveWindow, CommandsFollowTheFirstFrameAfterAChange) {
   LiveRun& live = open();
   bool usable = false;
@@ -168,15 +168,15 @@ TEST_F(LiveWindow, GeometryFollowsBinningRotationAndRegion) {
 
   drag(rects, {0, 0}, {620, 460});
   live.ApplyRoi(true);
-  EXPECT_EQ(answers.asked.size(), 1);  // the user is told that the region is too small
+  EXPECT_EQ(answers.asked.size(), 1);  // only 20 x 20 pixels are left, and the user is told that this is too small
   EXPECT_TRUE(camera.roi.isEmpty());
   live.ApplyRoi(false);  // shows the whole picture, and also resets the rectangle that the user has dragged
   EXPECT_EQ(rects.GetCameraRect(CameraRect::Roi), QRectF(0, 0, kWidth, kHeight));
 }
 
-// Applying a region moves a measuring rectangle into it. The region then ends in different ways, and each time the
-// rectangle must leave its place: the camera keeps its measuring rectangles, and would later measure only a corner of
-// the whole picture.
+// Applying a region of interest moves a measuring rectangle into the region. Once the whole picture is shown again, for
+// whatever reason, the rectangle must not stay there: the camera keeps its measuring rectangles, and would later
+// measure only a corner of the picture.
 TEST_F(LiveWindow, RectanglesThatARegionBroughtInLeaveWithIt) {
   using End = void (*)(LiveWindow&);
   constexpr End kEnds[] = {
@@ -200,7 +200,7 @@ TEST_F(LiveWindow, RectanglesThatARegionBroughtInLeaveWithIt) {
     drag(*view().part<CameraRects>(), {0, 0}, {250, 100});
     live.ApplyRoi(true);
     EXPECT_GE(camera.white.left, 250);
-    camera.exposure = {400, 300, 500, 400};  // the user has moved this rectangle
+    camera.exposure = {400, 300, 500, 400};  // the user has moved this rectangle, so it must stay there
     end(*this);
     uint32_t half = 0;
     camera.get_eSize(&half);
@@ -262,8 +262,8 @@ TEST_F(LiveWindow, APausedPictureStaysAsItIsUntilItGoesOn) {
   }
 }
 
-// The camera mirrors and turns its frames while it waits for a trigger. The picture in the window changes only with the
-// next frame, which may come much later.
+// The user mirrors and rotates the picture while the camera waits for a trigger. The window shows the change only with
+// the next frame, which may come much later. Until then the shapes on the picture must stay in their place.
 TEST_F(LiveWindow, APictureOfATriggerStaysAsItIsUntilTheNextComes) {
   LiveRun& live = open();
   const QPointF& point = view().part<Layers>()->point;
@@ -351,7 +351,7 @@ TEST_F(LiveWindow, ALostCameraEndsWhatRanAndMakesRoom) {
   live.snaps().CaptureImage();
   EXPECT_EQ(images().size(), 1);
   EXPECT_TRUE(eventually([&] { return answers.asked.value(1).startsWith(lintavo_string("ids_capture_old")); }));
-  // The same window can open the next camera.
+  // The same window must be able to open the next camera.
   EXPECT_NE(shell.status[StatusPane::Temperature], "");
   camera.thermometer = false;
   open_source(dovrin_enum().at(0));

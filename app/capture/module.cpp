@@ -83,7 +83,7 @@ constexpr Command kCommands[] = {
 };
 // clang-format on
 
-// Returns the commands of the running mode. The time-lapse has a shortcut only in astronomy mode.
+// Returns the commands of this module. The time-lapse has a shortcut only if the program runs in astronomy mode.
 std::span<const Command> commands() {
   static const std::vector<Command> rows = [] {
     std::vector<Command> all(std::begin(kCommands), std::end(kCommands));

@@ -107,7 +107,7 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   answer(all);
   ASSERT_EQ(shell.views().size(), 2);
   EXPECT_EQ(shell.views()[1]->picture_size(), QSize(1000, 1000));
-  // The camera sends no usable still: the visible frame is taken instead, and the camera is free again.
+  // The camera sends no usable still: the visible frame must be taken instead, and the camera must be free again.
   answer(few);  // header and data don't match
   stream.capture = E_FAIL;
   run().snaps().CaptureImage();
@@ -115,7 +115,7 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
   ASSERT_EQ(shell.views().size(), 4);
   EXPECT_EQ(shell.views()[3]->picture_size(), QSize(64, 48));
 
-  // The camera answers after the window has been closed: the answer is ignored.
+  // The camera answers after the window has been closed: the answer must be ignored.
   stream.capture = S_OK;
   run().snaps().CaptureImage();
   shell.live_window()->close_now();
@@ -126,7 +126,7 @@ TEST_F(NetworkWindow, ACameraTakesItsStillsItself) {
 TEST_F(NetworkWindow, AVideoFileIsPlayedAndSought) {
   const QTemporaryDir place;
   const QString path = place.filePath("cells.avi");
-  EXPECT_FALSE(open_video(path));  // there is no such file
+  EXPECT_FALSE(open_video(path));  // fails, since the file doesn't exist yet
   QFile file(path);
   ASSERT_TRUE(file.open(QFile::WriteOnly));
   EXPECT_TRUE(open_video(path));

@@ -29,8 +29,8 @@ void Recordings::changed() {
   SetCameraFlag(dovrin_fbroadcasting(source_.handle()), kFlagBroadcasting);
 }
 
-// Called after a recording or a broadcast may have begun or ended. If one has begun, this function ends a pause, in
-// which it would get no frames. Does nothing if the camera was closed while a dialog was open.
+// Called after a recording or a broadcast may have begun or ended. If one has begun, this function ends a pause of the
+// source: otherwise the recording would get no frames. Does nothing if the camera was closed while a dialog was open.
 void Recordings::began_or_ended() {
   const DovrinHandle handle = source_.handle();
   if (!handle) return;

@@ -100,7 +100,7 @@ QString Series::status() const {
                            left_out_);
 }
 
-// ---- Frames as they come
+// ---- Saving frames as they arrive
 
 void Series::frame_came() {
   fresh_ = true;
@@ -141,6 +141,7 @@ void Series::failed(const QString& why) {
                            : of_sequence_ ? "ids_sequence_fail"
                                           : "ids_savefilefail3";
   end_auto_capture();
-  // The message appears later, so that the sequence continues while the user reads it.
+  // The message box opens only after the present handler has returned. So a trigger sequence goes on while the user
+  // reads it.
   tell_later(lintavo_string(what) + '\n' + why);
 }

@@ -19,7 +19,7 @@ class Series {
   void ToggleAutoCapture();
   void end_auto_capture();
   QString status() const;  // returns the progress of the time-lapse as a text for the status bar
-  // Returns the folder of the time-lapse's images, without sub-folders.
+  // Returns the base folder of the time-lapse. The images may lie in a sub-folder of it.
   const QString& folder() const { return folder_; }
 
   void frame_came();    // call this for each frame of the source

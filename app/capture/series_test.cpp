@@ -23,7 +23,7 @@ TEST_F(LiveWindow, TimeLapseEndsWithItsLastImage) {
   live.snaps().CaptureImage();  // no snap can be taken during a time-lapse
   EXPECT_TRUE(images().empty());
   frame();
-  camera.send(2);  // these frames come while the window is busy
+  camera.send(2);  // the window is busy and misses these frames; they must count as left out
   frame();
   EXPECT_TRUE(live.series().status().endsWith("Left out=2"));
   for (int i = 0; i < 3; ++i) frame();
@@ -103,7 +103,8 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   EXPECT_TRUE(files().isEmpty());
   frame();
   ASSERT_TRUE(eventually([&] { return !files().isEmpty(); }));
-  QTest::qWait(1200);  // waits for longer than the time-lapse's interval
+  // Waits for longer than the time-lapse's interval: without a new frame, no second image may be saved.
+  QTest::qWait(1200);
   EXPECT_EQ(files().size(), 1);
   live.series().ToggleAutoCapture();
   live.TogglePause();

@@ -57,7 +57,7 @@ void SeriesWriter::run() {
     const Task& task = tasks_.front();  // this reference stays valid while others add tasks
     lock.unlock();
     std::string why;
-    // Another program may have created a file with this name meanwhile.
+    // Looks for a free name again, since another program may have created a file with this name meanwhile.
     const QString path = free_path(task.path, 2, {});
     const bool saved = Morvessa_Save(path.toStdString(), task.file, task.options, why);
     lock.lock();

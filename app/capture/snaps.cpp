@@ -45,7 +45,7 @@ bool Snaps::CanCaptureImage() const {
   if (camera_is_taken() || g_full_screen) return false;
   if (source_.info().kind == kSourceVideo && dovrin_fcapturing(source_.handle()) && camera_pane().NeedsStillCapture())
     return false;
-  // There may still be no raw frame; then CaptureImage() tells the user.
+  // Even if this returns true, there may be no raw frame. In that case CaptureImage() tells the user.
   return dovrin_can_grabber(source_.handle(), kFormatRgb);
 }
 

@@ -12,9 +12,9 @@ class Snaps {
   Snaps(const LiveSource& source, platform::WindowId messages) : source_(source), messages_(messages) {}
 
   bool CanCaptureImage() const;
-  void CaptureImage();                           // called for the command "Capture Image" (key F8)
-  void take(bool still, DovrinFormat);           // takes the visible frame, or the still that has come
-  void still_came();                             // handles UM_STILL_READY
+  void CaptureImage();                  // called for the command "Capture Image" (key F8)
+  void take(bool still, DovrinFormat);  // opens or saves the visible frame or, with `still`, the still that has come
+  void still_came();                    // handles UM_STILL_READY
   void net_still_came(const std::any& payload);  // handles UM_NET_SNAPSHOT
   // Opens the live stack in an image window, unless a window shows it already. In full screen the stack waits for
   // open_kept().

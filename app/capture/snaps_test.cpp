@@ -1,4 +1,4 @@
-// Tests the pictures that a live window takes: snaps and stills, and their details.
+// Tests the pictures that a live window takes: snaps and stills, and the information that comes with them.
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -37,7 +37,7 @@ TEST_F(LiveWindow, ASnapTakesSelectionCalibrationAndDetailsAlong) {
   const DibView pixels = snap.image().view();
   EXPECT_EQ(pixels.row(pixels.height - 1)[0], 440 % 256);  // a bottom-up image stores its top row last
   EXPECT_EQ(pixels.row(pixels.height - 1)[1], 280 % 256);
-  view().set_selection(QRectF(440, 280, 1, 0.25));  // a selection as small as after a shaky click
+  view().set_selection(QRectF(440, 280, 1, 0.25));  // must be ignored: a shaky click can leave such a tiny selection
   live.snaps().CaptureImage();
   ASSERT_EQ(images().size(), 2);
   EXPECT_EQ(images()[1]->picture_size(), QSize(kWidth, kHeight));
@@ -103,8 +103,8 @@ TEST_F(LiveWindow, APictureHasTheDateWhenItsExposureBegan) {
   EXPECT_EQ(info.exposure_value / info.exposure_scale, 3600);
 }
 
-// Takes pictures in every way, and changes the settings before the picture is written. The details in the file are
-// still those of the picture's own frame.
+// Takes pictures in every way, and changes the settings before each picture is written. The file must still tell how
+// the picture's own frame was taken.
 TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
   g_astro_mode = false;
   kSequencesSaved.write(true);
@@ -236,7 +236,8 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
     EXPECT_TRUE(eventually([&] { return view().picture_size() == QSize(kWidth, kHeight); }));
     frame();
     way.take(*run());
-    // Changes all settings now, as if the user had continued to work while the file is written.
+    // Changes all settings now, as if the user had continued to work while the file is written. The file must still get
+    // the settings with which its picture was taken.
     camera.ExpoTime = 45'000'000;
     magnifications().choose(1);
     run()->SetBinning(2);
@@ -253,7 +254,7 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
     EXPECT_EQ(info.binning, still ? 0 : 1);
     EXPECT_EQ(info.model, "Colour");
     const QDateTime began = QDateTime::fromString(QString::fromStdString(info.date_original), Qt::ISODateWithMs);
-    EXPECT_GE(began, before.addMSecs(-10));  // the details contain the time at which the exposure began
+    EXPECT_GE(began, before.addMSecs(-10));  // an image has the time at which its exposure of 10 ms began
     EXPECT_LE(began, after.addMSecs(-10));
     for (const QString& name : files()) QFile::remove(place.filePath(name));
     close_camera();
@@ -270,8 +271,8 @@ TEST_F(LiveWindow, AStillThatDoesNotComeIsTold) {
   EXPECT_TRUE(live.snaps().CanCaptureImage());
 }
 
-// The user chooses raw snaps after a frame has come. A triggered frame can be taken in either format. In video mode
-// this frame has no raw samples, and the user is told so.
+// The user chooses raw snaps when a frame has already come. If that frame was triggered, it can still be saved as raw.
+// If it came in video mode, it has no raw samples, and the user is told so.
 TEST_F(LiveWindow, TheFormatMayChangeWhenAFrameHasCome) {
   g_astro_mode = false;
   LiveRun& live = open();
@@ -300,8 +301,8 @@ TEST_F(LiveWindow, APictureKeepsTheTargetThatItWasTakenFor) {
   for (const char* const next : {"M31", "M42"}) {
     frame();
     live.snaps().CaptureImage();
-    // The time of the frame is compared with the time of the change in whole milliseconds, so the two must differ by
-    // more than one.
+    // The program compares the time of the frame with the time at which the target changed, in whole milliseconds. So
+    // the two times must differ by more than one millisecond.
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
     set_target(next);
     std::this_thread::sleep_for(std::chrono::milliseconds(2));

@@ -50,7 +50,7 @@ class BroadcastDlg : public ui::Dialog {
   static inline QString last_ = "udp://@239.255.42.1:5004";
 };
 
-// The smallest width at which these dialogs show their whole title. The number boxes in them need less room.
+// Least width, in pixels, of the dialogs below. Their number boxes alone would leave too little room for their titles.
 constexpr int kTitleRoom = 280;
 
 class WaterMoveDlg : public ui::Dialog {

@@ -70,7 +70,7 @@ TEST(Dialogs, SetWhatTheySay) {
   when_open([](QDialog& d) { d.reject(); });
   show_source_properties(h, nullptr);
 
-  // The camera is closed while the dialog with its controls is open.
+  // The camera is closed while the dialog with its controls is open. This must do no harm.
   when_open([h](QDialog& d) {
     dovrin_stop(h);
     control<QSlider>(d, "gain")->setValue(5);

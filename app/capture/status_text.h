@@ -1,4 +1,4 @@
-// Makes the texts of the status bar's live panes.
+// Makes the texts that the status bar shows for a live or playback window.
 #pragma once
 #include <QString>
 #include <cstdint>

@@ -38,7 +38,8 @@ struct Camera : FakeCamera {
     *x = roi.x(), *y = roi.y(), *width = roi.width(), *height = roi.height();
     return S_OK;
   }
-  // Sets the size, ends the region, and keeps the rectangles on the same part of the scene.
+  // Sets the picture's size, and ends the region of interest. The two measuring rectangles stay on the same part of the
+  // scene.
   HRESULT put_eSize(uint32_t size) override {
     int before = 0, now = 0, height = 0;
     get_Size(&before, &height);
@@ -69,7 +70,7 @@ struct Camera : FakeCamera {
     *model = &named_;
     return S_OK;
   }
-  const char16_t* name = nullptr;  // name of the model
+  const char16_t* name = nullptr;  // if not null, replaces the name of the model
   bool thermometer = true;
   bool cuts_out = false;  // whether the camera makes smaller sizes by cutting the middle out instead of binning
   QRect roi;
@@ -147,7 +148,7 @@ struct LiveWindow : testing::Test {
     g_astro_mode = false;
     magnifications().put({}, -1);
   }
-  // Opens the camera and waits until its size is known.
+  // Opens the camera, and waits until the size of its pictures is known.
   LiveRun& open() {
     const auto devices = dovrin_enum();
     open_source(devices.at(0));

@@ -15,13 +15,13 @@ struct TimeLapse {
   bool limited = false;  // whether the number of images is limited to `images`
   int images = 1;
 };
-TimeLapse load_autoastro_settings();  // returns the settings of astronomy mode
+TimeLapse load_autoastro_settings();  // returns the time-lapse settings of astronomy mode
 
 class TimeLapseBlock : public ui::Form {
  public:
   TimeLapseBlock(const TimeLapse&, QWidget* parent);
-  // Call this before OK or Apply takes the choices. If a number that is needed for them is wrong, tells the user and
-  // returns false.
+  // Returns whether all numbers that the choices need are valid; if one isn't, tells the user. Call this before OK or
+  // Apply takes the choices.
   bool check();
   TimeLapse choices() const;  // returns the user's choices; a number that isn't needed for them keeps its former value
 

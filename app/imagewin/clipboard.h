@@ -8,5 +8,6 @@ class CScopeView;
 // Copies the selected rectangle, or the whole picture, with everything that is drawn over it. Returns false if nothing
 // was copied.
 bool copy_image(CScopeView&);
-State can_paste_image();  // returns Pass if the clipboard holds no image
-void paste_image();       // opens the image in a new window, and never changes an open image
+// Returns Pass if the clipboard holds no image, so that the next row of the command Paste decides.
+State can_paste_image();
+void paste_image();  // opens the image in a new window, and never changes an open image

@@ -9,8 +9,8 @@
 
 class QPainter;
 
-// Returns a part of the image at 100 %, with 32 bits per pixel. Returns null if the part is empty or there is no
-// memory.
+// Returns a part of the image, unscaled and with 32 bits per pixel. Returns null for a raw frame, for an empty part, or
+// if there is no memory.
 QImage image_part(const PackedDib&, const QRect& part);
 
 // Returns a 24-bit copy of the image with something painted over it. Returns null for a raw frame, or if there is no

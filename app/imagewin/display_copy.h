@@ -18,6 +18,6 @@ class DisplayCopy {
 
  private:
   QImage pixels_;
-  QRect covers_;  // the part of the shrunk picture that is in the copy
+  QRect covers_;  // the part of the shrunk image that pixels_ contains
   Zoom zoom_;
 };

@@ -97,7 +97,7 @@ void export_to_file(CScopeView& view) {
     file.image.set_resolution({});
 
   QList<FormatId> types = picture_formats();
-  types.removeAll(kFormatContainer);  // the container is for pictures with layers
+  types.removeAll(kFormatContainer);  // the container is for pictures with layers, and an exported picture has none
   const QString name =
       QFileInfo(name_to_save(view)).completeBaseName() + '.' + GetSaveExtension(0, view.picture_size());
   const QString folder = view.has_file() ? QFileInfo(view.path()).path() : ui::file_folder();

@@ -209,7 +209,8 @@ TEST_F(FileTest, measurements_that_can_not_be_read_stay_in_the_file) {
   ASSERT_TRUE(open_image_file(path("a.png")));
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_layer_errordata")));
   shell.active_view()->ReplaceImage(plain(8, 6, 60), "x");
-  EXPECT_FALSE(save_view(*shell.active_view()));  // the user is asked for another name, and cancels
+  // The file must not lose the unread measurements, so the user is asked for another name, and cancels.
+  EXPECT_FALSE(save_view(*shell.active_view()));
   EXPECT_THAT(read(path("a.png")).layers, ElementsAre(1, 2));
 }
 
@@ -280,7 +281,8 @@ TEST_F(FileTest, a_picture_whose_file_went_to_another_window_is_not_lost) {
   ASSERT_TRUE(SaveWithOptions(first, path("a.png")));
   ASSERT_TRUE(SaveWithOptions(*shell.open_image({.image = plain(8, 6, 70)}), path("a.png")));
   EXPECT_TRUE(first.image_modified());  // the file holds another picture now, so this window asks before it closes
-  // Now nothing in the window counts as modified, but the file still holds another picture.
+  // After this call nothing in the window counts as modified, but the file still holds the other window's picture. So
+  // saving must ask first.
   first.set_saved(true, true);
   EXPECT_FALSE(save_view(first));
   answers.boxes = {Answer::Yes};
@@ -542,11 +544,12 @@ TEST_F(FileTest, export_is_flat_with_a_scale_when_wanted) {
     EXPECT_EQ(file.calibration, with_scale ? 5000 : 0);
     EXPECT_EQ(QImage(path("a.png")).dotsPerMeterX() == 5000, bool(with_scale));
     const DibView rows = file.image.view();
-    // The layers paint the picture's top-left pixel red, and the export shows it.
+    // The layers paint the picture's top-left pixel red, and the exported file must show that.
     const uint8_t* const corner = rows.row(5);
     EXPECT_THAT(std::vector(corner, corner + 6), ElementsAre(0, 0, 255, 50, 50, 50));
   }
-  EXPECT_TRUE(view.image_modified());  // the exported flat picture has replaced the window's own file
+  // The flat picture has overwritten the window's own file, so the window's picture counts as unsaved.
+  EXPECT_TRUE(view.image_modified());
 }
 
 TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
@@ -560,7 +563,7 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
   paste_image();
   ASSERT_EQ(shell.views().size(), 2u);
   EXPECT_EQ(shell.active_view()->picture_size(), QSize(2, 5));
-  EXPECT_EQ(QImageReader::allocationLimit(), 0);  // there is no limit, since other programs copy large photographs
+  EXPECT_EQ(QImageReader::allocationLimit(), 0);  // there is no limit, since a pasted photograph may be large
   // If there is a current layer, Copy and Select All are for its shapes: these commands pass, so that the commands of
   // the same name in app/measure run. Paste depends only on the clipboard's content.
   for (const bool current_layer : {false, true}) {
@@ -571,8 +574,8 @@ TEST_F(FileTest, clipboard_takes_the_selection_and_gives_a_new_window) {
                 current_layer && command.id != Cmd::Paste ? State::Pass : State::Enabled);
     }
   }
-  // While Image Select is on, Copy is for the picture, with everything that is drawn over it, as users need it in
-  // reports.
+  // While Image Select is on, Copy must take the picture with everything that is drawn over it, since users need such
+  // copies for reports.
   view.set_mode(view.part<SelectionPart>());
   view.set_selection(QRectF(0, 0, 3, 2));
   const Command& copy = *std::ranges::find(imagewin_module().commands, Cmd::Copy, &Command::id);
@@ -609,7 +612,8 @@ TEST(Resolution, is_typed_in_a_unit_or_taken_from_a_magnification) {
   emit ui::control<QComboBox>(dialog, "magnification")->activated(1);
   dialog.accept();
   EXPECT_EQ(dialog.calibration(), 512345.678901234);
-  CResDlg half(nullptr, 0, {.binning = 2});  // a picture that was taken with binning
+  // A picture that was taken with binning, so that a metre takes only half as many pixels.
+  CResDlg half(nullptr, 0, {.binning = 2});
   emit ui::control<QComboBox>(half, "magnification")->activated(1);
   half.accept();
   EXPECT_EQ(half.calibration(), 256172.839450617);

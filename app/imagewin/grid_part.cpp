@@ -94,7 +94,8 @@ void GridPart::draw(QPainter& painter, ViewMap map, const std::optional<Enlarged
     }
     return;
   }
-  // Uses the window's zoom, so that a capture gets the same lines as the window.
+  // The distance between the lines depends on the window's zoom, even when the grid is drawn into a frame to be saved:
+  // the frame must get the same lines as the window.
   const TickScale scale = ticks(host_.map().zoom);
   for (const bool vertical : {true, false}) {
     const int edge = vertical ? area.left() : area.top();

@@ -63,8 +63,8 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   // If only a part of the picture is captured, the lines keep their places in the picture.
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));
-  // A frame of the live picture has the same grid lines as the window. In a large picture they are wider, so that they
-  // stay visible.
+  // The lines stand where the window shows them. In a large picture they are wider, so that they stay visible when the
+  // whole picture is shown reduced.
   CScopeView& large = *shell.open_image({.image = PackedDib::create(3000, 12, 8)});
   large.ZoomTo(30);
   EXPECT_THAT(columns(PackedDib::create(500, 12, 24), {}), ElementsAre(199, 200, 201, 399, 400, 401));
@@ -105,7 +105,7 @@ TEST(Grid, own_lines_are_dragged_out_of_a_ruler) {
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Horizontal, 50}, GridLine{Qt::Vertical, 120}));
   drag({-10, 51}, {-10, 80});  // drags the horizontal line by its mark on the left ruler
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Horizontal, 80}, GridLine{Qt::Vertical, 120}));
-  // The next live window has the same lines.
+  // The next live window must have the same lines.
   EXPECT_EQ(shell.new_frame(Live)->view().part<GridPart>()->lines(), grid.lines());
   drag({-10, 80}, {-10, -1});
   EXPECT_THAT(grid.lines(), ElementsAre(GridLine{Qt::Vertical, 120}));

@@ -27,14 +27,15 @@ void forget_old_steps(uint64_t needed) {
     const std::vector<UrEntry>& entries = view->history().entries();
     for (size_t row = 1; row < entries.size(); ++row) {
       const UrEntry& entry = entries[row];
-      // Whether the user has cut counted objects in this picture.
+      // A cut through counted objects is an entry without an image. It needs the image of the entry before it, so that
+      // image stays.
       const bool cut = row + 1 < entries.size() && !entries[row + 1].image;
       if (static_cast<int>(row) == view->history().current() || !entry.image || cut) continue;
       steps.push_back({entry.number, entry.image.block().size(), view});
       held += steps.back().bytes;
     }
   }
-  if (platform::memory_available() + held < needed) return;  // removing all steps wouldn't help
+  if (platform::memory_available() + held < needed) return;  // removing all these steps wouldn't free enough memory
   std::ranges::sort(steps, {}, &Step::number);
   for (const Step& step : steps) {
     if (platform::memory_available() >= std::max(held, needed)) return;
@@ -42,7 +43,7 @@ void forget_old_steps(uint64_t needed) {
     step.view->undo_forget(
         static_cast<int>(std::ranges::find(entries, step.number, &UrEntry::number) - entries.begin()));
     held -= step.bytes;
-    malloc_trim(0);  // otherwise the memory of smaller pictures would still count as taken
+    malloc_trim(0);  // otherwise the freed memory of smaller pictures would still count as used
   }
 }
 

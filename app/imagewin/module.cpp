@@ -27,8 +27,8 @@ State savable(const Context& c) {
 State windowed(const Context&) {
   return when(!g_full_screen);
 }
-// Returns whether Copy and Select All are for shapes. Then the two commands in the table below pass, and those of
-// app/measure run instead. While Image Select is on, the commands are for the image.
+// Returns whether Copy and Select All act on shapes. The rows of the two commands in the table below then return
+// State::Pass, so that those of app/measure run instead. While Image Select is on, the commands act on the image.
 bool shapes(const Context& c) {
   if (!c.view || c.view->mode() == c.view->part<SelectionPart>()) return false;
   return c.view->layers() && c.view->layers()->takes_edit_commands();

@@ -1,4 +1,4 @@
-// The commands, pages, dock and view parts of the image windows.
+// What the image windows add to the program: commands, preference pages, a dock pane and parts of the view.
 #pragma once
 #include "app/base/shell.h"
 

@@ -35,7 +35,7 @@ QByteArray bmp_with_profile() {
   const auto put = [&](int at, quint32 value) { memcpy(file.data() + at, &value, sizeof value); };
   put(10, kHeader + kFifth);  // where the pixels begin in the file
   put(kHeader, kFifth);
-  put(kHeader + 56, 0x4D424544);  // the file contains a profile
+  put(kHeader + 56, 0x4D424544);  // says that the file contains a colour profile
   put(kHeader + 112, static_cast<quint32>(file.size() - kHeader));
   put(kHeader + 116, 200);
   return file + QByteArray(200, 'p');
@@ -98,7 +98,7 @@ TEST(Originals, stay_until_somebody_replaces_them_by_name) {
       ASSERT_TRUE(open_image_file(path));
       CScopeView& view = *shell.active_view();
       view.ReplaceImage(plain(8, 6, 60), "x");
-      // The answer to the question about unsaved changes, which only ask_close() asks.
+      // One of the tested ways, ask_close(), asks about unsaved changes and gets this answer.
       answers.boxes = {ui::Answer::Yes};
       answers.files = {{{copy}}};
       EXPECT_TRUE(save(view));
@@ -110,8 +110,8 @@ TEST(Originals, stay_until_somebody_replaces_them_by_name) {
       EXPECT_TRUE(QFileInfo::exists(copy));
       EXPECT_EQ(content(path), original.bytes);
 
-      // The copy is the suite's own file, so Save overwrites it. The original is overwritten only if the user chooses
-      // its name.
+      // This program has written the copy itself, so Save overwrites it. The original is overwritten only if the user
+      // chooses its name.
       view.ReplaceImage(plain(8, 6, 70), "x");
       EXPECT_TRUE(save_view(view));
       answers.files = {{{path}}};

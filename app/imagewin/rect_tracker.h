@@ -9,7 +9,7 @@
 
 class RectTracker {
  public:
-  static constexpr int kNone = -1, kInside = 8;  // 0 to 7 stand for the handles, clockwise from the top-left corner
+  static constexpr int kNone = -1, kInside = 8;  // what was hit; 0 to 7 are the handles, clockwise from the top left
   static constexpr double kReach = 3;            // view pixels from the middle of a handle to its edges
 
   static QRectF handle(const QRectF& in_view, int index);

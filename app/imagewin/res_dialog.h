@@ -24,6 +24,7 @@ class CResDlg : public ui::Dialog {
   void edited();
   QComboBox *magnification_, *unit_;
   QLineEdit* value_;
-  double calibration_, shown_;  // shown_ is the value of the field before the user types, in pixels per metre
+  // In pixels per metre: the result, and the value that the field shows until the user types another.
+  double calibration_, shown_;
   bool changed_ = false;
 };

@@ -74,7 +74,7 @@ void CScopeView::mouseMoveEvent(QMouseEvent* event) {
     verticalScrollBar()->setValue(verticalScrollBar()->value() + by.y());
     return;
   }
-  if (event->buttons() == Qt::NoButton) {  // a menu or a dialog has swallowed the release
+  if (event->buttons() == Qt::NoButton) {  // the button was released over a menu or a dialog
     end_hand();
     const Private::Handling handling(*d);
     if (ViewPart* const part = std::exchange(d->grabbed, nullptr)) part->cancel();

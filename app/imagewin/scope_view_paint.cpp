@@ -80,7 +80,7 @@ void CScopeView::paintEvent(QPaintEvent* event) {
   painter.setClipRect(event->rect());  // tells the parts which area needs painting
   const QRect picture = GetImageRect();
   const QSize size = picture_size();
-  // In full screen a bright background would dazzle.
+  // In full screen the background is black, since a bright one would dazzle.
   const QColor around = isWindow() ? Qt::black : ui::theme_back_color();
   for (const QRect& outside : event->region() - picture) painter.fillRect(outside, around);
   if (size.isEmpty()) return;

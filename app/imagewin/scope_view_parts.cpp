@@ -20,8 +20,8 @@ bool CScopeView::handling() const {
 }
 
 bool CScopeView::finish_parts() {
-  // A value that the user is still typing into a pane's list counts, too: the list takes it when its editor loses the
-  // focus.
+  // A value that the user is still typing into a pane's list must be taken, too: the list takes it when its editor
+  // loses the focus.
   QWidget* const focus = QApplication::focusWidget();
   for (QWidget* w = focus ? focus->parentWidget() : nullptr; w; w = w->parentWidget()) {
     if (!qobject_cast<QAbstractItemView*>(w)) continue;

@@ -23,14 +23,14 @@ void CScopeView::push_cut(const QString& name) {
 
 void CScopeView::undo_to(int index) {
   if (!d->history.at(index) || index == d->history.current() || !may_undo() || !finish_parts()) return;
-  if (!d->history.at(index)) return;  // a part may have changed the history while it finished
+  if (!d->history.at(index)) return;  // finish_parts() may have changed the history
   const int step = index < d->history.current() ? -1 : 1;
   while (d->history.current() != index) undo_step(d->history.current() + step);
   undo_apply_current();
 }
 
-// Goes to the entry before or after the current one. Everything that is drawn on the picture follows all moves of the
-// picture between the two entries, one by one.
+// Goes to the entry `index`, which is the one before or after the current entry. If entries that lay between them were
+// removed, the shapes on the picture still go through each placing of the removed entries in turn (see UrEntry::way).
 void CScopeView::undo_step(int index) {
   const bool back = index < d->history.current();
   std::vector<Placing> way = d->history.at(std::max(index, d->history.current()))->way;

@@ -10,7 +10,8 @@ bool SerPart::open(const QString& path, SerReader reader) {
   if (!first) return false;
   open_ = true;
   CScopeFrame* const frame = view_.frame();
-  frame->set_seek_range(1, frames());  // called before SetImage, since the fitted zoom leaves room for the bar
+  // Called before SetImage, which fits the zoom to the window and must leave room for the seek bar.
+  frame->set_seek_range(1, frames());
   view_.SetImage({.image = std::move(first), .info = reader_.info(), .holds_more = true}, {.path = path});
   frame->fit_window();
   // The connection ends when its receiver, the view, is deleted. The view also deletes this part, so `this` is valid

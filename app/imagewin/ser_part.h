@@ -14,9 +14,9 @@ class SerPart : public ViewPart {
 
   void activated() override;
 
-  // Shows the series in this view, which must be new; returns false if no frame can be read.
+  // Shows the series in this view, which mustn't have an image yet. Returns false if no frame can be read.
   bool open(const QString& path, SerReader);
-  // `code` is that of ser_read_frame: 1 for the next frame, 0x80000000 for the previous one, -p for frame p, counted
+  // Shows another frame. `code` is 1 for the next frame, 0x80000000 for the previous one, and -p for frame p, counted
   // from 1. Nothing happens if there is no such frame.
   void step(int32_t code);
   int index() const { return reader_.index(); }

@@ -19,7 +19,7 @@ class TickScale {
   int position(int64_t tick, Zoom other) const;  // returns the position that the tick would have at another zoom
   int64_t first_from(int position) const;  // returns the first tick at this position or after it, never a negative one
   double value(int64_t tick) const;
-  QString label(int64_t tick) const;  // returns the tick's number, without trailing zeros
+  QString label(int64_t tick) const;  // returns value(tick) as text, without trailing zeros
 
  private:
   Zoom zoom_;

@@ -41,7 +41,7 @@ PackedDib inverted(PackedDib image) {
   return image;
 }
 
-// Takes the place of an object count, and records what the view tells it.
+// Stands in for the part that counts objects, and records what the view tells it.
 struct Witness : ViewPart, ViewCount {
   void image_changed(const ImageChange& change) override {
     moved *= change.moved;
@@ -102,8 +102,8 @@ TEST_F(UndoTest, crop_moves_what_is_drawn_on_the_image) {
   EXPECT_EQ(first_byte(view), 20 ^ 0xFF);
 }
 
-// The picture is moved four times, and some undo entries are removed. Undo must still go back move by move, since one
-// joined move can have another effect on a shape.
+// The picture is moved four times, and some undo entries are removed. Undo must still take back one move after the
+// other, since a single move over the whole distance could change a shape in another way.
 TEST_F(UndoTest, what_is_drawn_goes_back_step_by_step_through_removed_entries) {
   for (int x = 1; x <= 4; ++x) {
     view.ReplaceImage(plain(20, 20, 1), "turn");
@@ -125,7 +125,8 @@ TEST_F(UndoTest, what_is_drawn_goes_back_step_by_step_through_removed_entries) {
   EXPECT_THAT(moves(), ElementsAre(QPointF(-4, 0), QPointF(-3, 0), QPointF(-2, 0), QPointF(-1, 0)));
 }
 
-// The picture is moved to and fro, and both entries in between are removed at once.
+// The picture moves by 1, 1 and -1 pixels, with an undo entry for each move. The first two of these entries are then
+// removed at once.
 TEST_F(UndoTest, what_is_drawn_goes_back_through_removed_entries_that_had_the_same_place) {
   for (const int x : {1, 1, -1}) {
     view.ReplaceImage(plain(20, 20, 1), "turn");
@@ -196,7 +197,7 @@ TEST_F(UndoTest, resizing_scales_the_calibration_both_ways) {
   edit.accept("half");
   view.image_moved(QTransform::fromScale(0.5, 0.5));
   EXPECT_EQ(view.calibration(), 500);
-  view.set_calibration(600);  // the calibration is set after the change of size, and undo scales it
+  view.set_calibration(600);  // this is set after the change of size; undo must scale it, too
   step(-1);
   EXPECT_EQ(view.calibration(), 1200);
   step(1);

@@ -25,7 +25,7 @@ struct ViewMap {
   QPointF to_image(QPointF view) const { return (view - origin) / scale(); }
   QRectF to_view(QRectF image) const { return {to_view(image.topLeft()), image.size() * scale()}; }
   QRectF to_image(QRectF view) const { return {to_image(view.topLeft()), view.size() / scale()}; }
-  // Converts whole pixels. The results are rounded by mul_div, like all stored geometry.
+  // These two functions convert points in whole pixels. They round with mul_div, as all stored geometry is rounded.
   Point32 point_to_view(Point32 image) const {
     return {mul_div(image.x, zoom.num, zoom.den) + static_cast<int>(std::lround(origin.x())),
             mul_div(image.y, zoom.num, zoom.den) + static_cast<int>(std::lround(origin.y()))};

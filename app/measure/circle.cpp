@@ -168,8 +168,8 @@ class Circle final : public Shape {
   }
 
  private:
-  // Returns the circle, or one of the two circles of an annulus. Returns nothing while its points are missing, or if
-  // three points lie on one line.
+  // Returns the circle with the number `which`: an annulus has the circles 0 and 1, any other shape only 0. Returns
+  // nothing while its points are missing, or if three points lie on one line.
   std::optional<Ring> ring(int which) const {
     if (GetKind() == kKindAnnulus) return ring_around(points, 0, static_cast<size_t>(which) + 1);
     if (which != 0) return std::nullopt;

@@ -131,7 +131,7 @@ class DimensionLine final : public Shape {
     return {foot(a(), points[2], along), foot(b(), points[2], along)};
   }
 
-  LineEnd heads_;  // the heads at both ends
+  LineEnd heads_;  // what the line has at both ends, such as an arrow head
 };
 
 }  // namespace

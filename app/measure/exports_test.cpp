@@ -72,9 +72,9 @@ TEST(Exports, open_in_the_users_programs) {
   EXPECT_EQ(QFileInfo(opened.paths[1]).completeBaseName(), view->title());
   EXPECT_TRUE(answers.asked.isEmpty());
   units().choose(3);
-  open(1000);  // one window has a scale and the other has none, so they can't share a table
+  open(1000);  // this window has a scale and the two others have none, so they can't share a table
   export_all_to_excel(nullptr);
-  // The message names the windows to calibrate.
+  // The message names the two windows without a scale.
   EXPECT_TRUE(answers.asked.value(0).endsWith(": " + view->title() + ", 0002"));
   EXPECT_EQ(opened.paths.size(), 3);
   units().choose(0);

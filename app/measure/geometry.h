@@ -121,7 +121,7 @@ struct Ring {
 inline std::optional<Ring> circle_through_points(PointD p, PointD q, PointD r) {
   const PointD a = q - p, b = r - p;
   const double det = 2 * cross(a, b), aa = dot(a, a), bb = dot(b, b);
-  // The points lie on one line, apart from rounding errors: turning the picture may have moved them a little.
+  // The limit isn't 0, since rounding may have moved points off their common line a little when the picture was turned.
   if (std::abs(det) <= 1e-12 * (aa + bb)) return std::nullopt;
   const PointD c{(b.y * aa - a.y * bb) / det, (a.x * bb - b.x * aa) / det};
   return Ring{p + c, length(c)};

@@ -52,8 +52,8 @@ enum class Field {
   label,   // a LabelKind
   arrow1,  // the LineEnd at the first point
   arrow2,  // the LineEnd at the second point
-  arrow,   // the LineEnd at both points; for Style::ARROW the kind of its only head, and 0 then stands for kEndOpen
-  len,     // the length of a point's arms
+  arrow,   // the LineEnd at both points; for Style::ARROW, 0 is an open head and 1 a solid one
+  len,     // the length of the arms of the cross that marks a point
   bPen,    // whether a text has a frame
   font_height,
   font_weight,
@@ -67,7 +67,7 @@ enum class Field {
   fnWeight  // a LabelWeight
 };
 constexpr int kFields = static_cast<int>(Field::fnWeight) + 1;
-const char* field_name(Field);  // returns the end of its setting's name, after the prefix, such as "logpen.lopnStyle"
+const char* field_name(Field);  // returns how the name of the field's setting ends, such as "logpen.lopnStyle"
 
 struct KindStyle {
   std::array<int, kFields> values{};

@@ -8,7 +8,7 @@ namespace measure {
 // The values of Shape::GetKind. In stored records these numbers stand for classes, and one class may draw several
 // kinds: a line or an ellipse is stored as a rectangle with a sub-kind, an arc as a circle.
 enum ShapeKind : int {
-  // The kind of shapes that stored records may contain, but that no tool draws; also stands for no shape.
+  // Stands for no shape, or for a shape that stored records may contain but that no tool draws.
   kKindNone = -1,
   kKindPoint = 0,
   kKindAngle = 1,
@@ -30,7 +30,7 @@ enum ShapeKind : int {
   kKindArrow = 18
 };
 
-// Sub-kinds of the classes that have some.
+// The sub-kinds that some classes of shapes have.
 enum AngleSubKind { AngleThreePoints, AngleFourPoints };
 enum RectSubKind {
   RectRectangle = 0,

@@ -313,7 +313,7 @@ bool CLayerSet::DeleteSelection(QWidget* parent) {
   std::vector<uint64_t> chosen;
   for (const Shape* shape : selection_) chosen.push_back(shape->serial);
   if (ui::ask(parent, lintavo_string("ids_layer_removeitem"), ui::Ask::YesNo) != ui::Answer::Yes) return false;
-  std::vector<Shape*> left;  // the shapes that still exist, since the window may have been closed meanwhile
+  std::vector<Shape*> left;  // shapes that still exist: the window may have been closed during the question
   for (const uint64_t serial : chosen) {
     if (Shape* const shape = find_shape(serial)) left.push_back(shape);
   }
@@ -425,7 +425,7 @@ ShapeGeometry get_selected_shape_geometry(const ViewHost* host, int index) {
   return set->selection()[static_cast<size_t>(index)]->GetGeometry();
 }
 
-// ---- The image
+// ---- Size and scale of the image
 
 void CLayerSet::SetImageBounds(Rect32 bounds) {
   if (bounds == imageBounds_) return;

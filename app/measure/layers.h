@@ -85,7 +85,8 @@ class CLayerSet {
   void SelectAll();
   void SelectInRect(QRectF image);  // adds the shapes inside the rectangle to the selection
 
-  // These functions return the topmost shape of the current layer at this point, which is in image pixels.
+  // HitTest returns the topmost shape of the current layer at this point, and HitTestLabel the topmost shape that has a
+  // label there. Points are in image pixels. `label` gets the label's index.
   Shape* HitTest(PointD image);
   Shape* HitTestLabel(PointD image, int& label);
 

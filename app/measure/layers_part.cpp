@@ -248,7 +248,7 @@ void LayersPart::drag_to(const ViewMouse& mouse) {
 }
 
 void LayersPart::move_band(QPointF to) {
-  // Repaints only the lines of the frame, not the area inside.
+  // Repaints only the lines of the selection frame, not the area inside it.
   const auto update = [this] {
     const QRect outer = QRectF(bandStart_, bandCurrent_).normalized().toRect().adjusted(-2, -2, 3, 3);
     set_.host.widget()->update(QRegion(outer) - outer.adjusted(5, 5, -5, -5));
@@ -282,7 +282,8 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
   ViewHost& host = set_.host;
   if (host.mode() != this || host.picture_size().isEmpty()) return false;
   const bool selecting = is_selecting();
-  if (selecting && !set_.current()) {  // the background is chosen, so there is nothing to select
+  // The user has chosen the background in place of a layer, so there are no shapes to select.
+  if (selecting && !set_.current()) {
     host.set_mode(nullptr);
     return false;
   }
@@ -291,7 +292,7 @@ bool LayersPart::mouse(const ViewMouse& mouse) {
     return false;
   switch (mouse.kind) {
     case ViewMouse::DoubleClick:
-      // The first press of a double click has added the point already.
+      // The first press of the double click has already added the last point, so the shape only has to be ended.
       if (!selecting && mouse.button != Qt::MiddleButton) {
         if (Shape* const shape = in_progress(); shape && shape->EndCreate()) end_progress();
         return true;
@@ -396,7 +397,8 @@ std::vector<QStringList> LayersPart::print_rows() const {
 }
 
 std::vector<uint8_t> LayersPart::save(QPoint corner) const {
-  // A single empty layer without a name isn't stored: such a layer remains when a shape was dropped or deleted.
+  // A single empty layer without a name isn't stored: such a layer is left when its only shape was deleted or wasn't
+  // finished.
   const auto& layers = set_.layers();
   const bool nothing = layers.empty() || (layers.size() == 1 && layers[0]->name.isEmpty() && layers[0]->shapes.empty());
   if (nothing) return {};

@@ -16,7 +16,7 @@ class LayersPart final : public ViewPart, public DrawnLayers {
   ~LayersPart() override;
 
   CLayerSet& set() { return set_; }
-  bool SelectTool(Cmd);    // returns false if there is no picture, or nothing to select
+  bool SelectTool(Cmd);    // returns false if there is no picture, or for Cmd::ObjectSelect if there are no layers
   void CancelTools();      // drops the unfinished shape and ends a drag; the tool stays
   void drop_unfinished();  // drops the unfinished shape; the tool stays
 
@@ -36,7 +36,7 @@ class LayersPart final : public ViewPart, public DrawnLayers {
   bool drawing() const override;
 
  private:
-  // Band: the user drags a frame, which selects the shapes inside.
+  // Band: the user drags a rectangle, which selects the shapes inside.
   enum class Drag { None, Band, Shapes, Handle, Part, Label };
   Shape* in_progress() const;
   void end_progress();

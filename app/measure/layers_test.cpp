@@ -109,7 +109,8 @@ TEST_F(Layers, order) {
   EXPECT_THAT(order(), ElementsAre(p[1], p[0], p[2], p[3]));
 }
 
-// A shape may vanish, as when the camera changes, while the user is asked whether to delete it.
+// A shape may vanish, as when the camera changes, while the user is asked whether to delete it. The answer Yes must
+// then do no harm.
 TEST_F(Layers, a_question_outlives_what_it_asks_about) {
   FakeWindow window;
   window.draw(0, 0, {{10, 10}});

@@ -52,7 +52,7 @@ class Point final : public Shape {
   }
 
  private:
-  double len_;  // length of each arm
+  double len_;  // length of each of the cross's four arms, in image pixels
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-// A list of vertices: the closed polygon, and two open curves, one drawn by hand and one placed point by point.
+// The shapes that consist of a list of vertices: the closed polygon, and two open curves, one drawn by hand and one
+// placed point by point.
 
 #include "app/measure/shapes.h"
 #include "lintavo/lintavo.h"

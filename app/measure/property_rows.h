@@ -57,7 +57,7 @@ enum class Axis { X, Y };
 struct CoordinateRow {
   QString label;               // may be empty
   std::vector<PointD> points;  // a single point, unless `list` is set
-  bool list = false;           // `points` has all vertices of a polygon
+  bool list = false;           // whether `points` has all vertices of a polygon
 };
 
 struct CalcRow {

@@ -77,7 +77,8 @@ class Rect final : public Shape {
       if (!HasBox()) {
         Shape::Follow(moved);
         const PointD d = b() - a();
-        if (straight_ && std::min(std::abs(d.x), std::abs(d.y)) < 1e-6)  // the picture was turned back
+        // The picture was turned back, so the line is upright or level again.
+        if (straight_ && std::min(std::abs(d.x), std::abs(d.y)) < 1e-6)
           become(std::abs(d.x) < std::abs(d.y) ? RectVerticalLine : RectHorizontalLine);
         return;
       }
@@ -271,7 +272,7 @@ class Rect final : public Shape {
   bool is_upright() const { return sub_kind() == RectVerticalLine; }
   bool is_level() const { return sub_kind() == RectHorizontalLine; }
 
-  // Returns Ramanujan's second approximation.
+  // Returns the perimeter by Ramanujan's second approximation.
   static double ellipse_perimeter(double w, double h) {
     if (w == 0 || h == 0) return 2 * (w + h);
     const double x = w / 2, y = h / 2, t = (x - y) / (x + y), k = 3 * t * t;

@@ -81,8 +81,8 @@ bool PL2(PropertyRows& rows, const Side& a, const Side& b) {
   return add_line_distances(rows, (first ? b : a).m.position, first ? a : b, 2, 1);
 }
 
-// For the kind "two circles", Measures::points has the two centres. The shape of this kind is always `b`; only in CL4
-// it can be `a`.
+// In the functions PC2, CL and CL4, one shape consists of two circles, and its Measures::points are their centres. This
+// shape is always `b`; only in CL4 it can be `a`.
 bool PC2(PropertyRows& rows, const Side& a, const Side& b) {
   if (!a.m.position || b.m.points.size() < 2) return false;
   for (size_t i = 0; i < 2; ++i)
@@ -146,7 +146,8 @@ bool LL(PropertyRows& rows, const Side& a, const Side& b) {
   return true;
 }
 
-// Rows and columns are in the order of kKinds. The table has each pair of kinds once, on or above the diagonal.
+// kRelations has a row and a column for each of these kinds, in this order. Each pair of kinds stands in it once, on or
+// above the diagonal.
 constexpr int kKinds[] = {0, 1, 2, 3, 5, 6, 8, 9, 10, 11, 12, 13, 14};
 constexpr size_t kCount = std::size(kKinds);
 constexpr Builder o = nullptr;  // stands in the table for two kinds that have nothing in common

@@ -97,7 +97,8 @@ class Scalebar final : public Shape {
     if (length <= 0) return;
     const PointD at = points[0];
     const double half = length / 2, w = std::max(1.0, logpen.width), left = at.x - half, right = left + length;
-    // The ticks lie inside the ends of the bar, so the drawing is exactly as long as the text says.
+    // The ticks at the two ends of the bar lie wholly between `left` and `right`, so the drawing is exactly as long as
+    // the text says.
     const PointD corner{left, at.y - w}, opposite{right, at.y + w};
     constexpr double kMargin = kHandleSize;
 

@@ -10,7 +10,8 @@
 
 namespace measure {
 
-constexpr char kSettingsSection[] = "Tarnwick";  // the section for LayerSettings, the columns and the styles of shapes
+// The section of the settings that holds LayerSettings, the columns of the measurement list, and the styles of shapes.
+constexpr char kSettingsSection[] = "Tarnwick";
 // Whether the properties pane opens when shapes are added or selected.
 constexpr Setting<bool> kAutoPane{"Settings", "AutoMeasurePane"};
 
@@ -38,7 +39,7 @@ struct MeasureColumn {
   bool operator==(const MeasureColumn&) const = default;
 };
 extern std::array<MeasureColumn, kMeasureColumns> g_measure_columns;  // in display order; index and name come first
-// The width of the column for each ColumnType, 16 to 320.
+// The width of each column in pixels, from 16 to 320. The index is the column's ColumnType.
 extern std::array<int, kMeasureColumns> g_measure_column_widths;
 std::array<MeasureColumn, kMeasureColumns> default_columns();
 QString measure_column_title(ColumnType);

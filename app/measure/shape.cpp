@@ -61,7 +61,7 @@ ShapeGeometry Shape::GetGeometry() const {
   return geometry;
 }
 
-// ---- Handles and moves
+// ---- Handles, and moving a shape
 
 std::vector<PointD> Shape::GetHandles() const {
   if (HasBox()) {
@@ -74,7 +74,8 @@ std::vector<PointD> Shape::GetHandles() const {
 Qt::CursorShape Shape::GetHandleCursor(int handle) const {
   if (!HasBox()) return Qt::SizeAllCursor;
   if (handle % 2 == 0) return handle % 4 == 2 ? Qt::SizeVerCursor : Qt::SizeHorCursor;
-  // The first point is any of the four corners, depending on the direction in which the box was drawn or dragged.
+  // The number of a corner's handle doesn't tell on which diagonal the corner lies, since points[0] can be any of the
+  // four corners.
   const bool falling = (handle % 4 == 1) == ((points[1].x < points[0].x) == (points[1].y < points[0].y));
   return falling ? Qt::SizeFDiagCursor : Qt::SizeBDiagCursor;
 }
@@ -178,7 +179,7 @@ bool Shape::IsInsideRect(QRectF image) const {
   });
 }
 
-// ---- Clicks
+// ---- What a click hits
 
 namespace {
 PointD to_view(PointD image, const Shape::Rendering& rendering) {
@@ -274,12 +275,12 @@ void Shape::SetName(const QString& text) {
   layer_notify(&layer->set, LN_SHAPE_RENAMED);
 }
 
-// ---- Stored form
+// ---- How shapes are stored
 
 namespace {
 
-// Returns whether records of this type hold a sub-kind before the tail. Records of angles hold none: their size tells
-// whether the angle has three or four points.
+// Returns whether records of this type hold a sub-kind, before what WriteTail writes. Records of angles hold none:
+// their size tells whether the angle has three or four points.
 bool stores_sub_kind(int type) {
   return type == kKindRectangle || (type >= kKindParallel && type <= kKindTwoCircles);
 }
@@ -337,7 +338,8 @@ std::unique_ptr<Shape> read_shape_record(platform::ByteReader& in, int version) 
     label = LabelKind{in.u8()};
     offset = read_point(in);
     name = read_text(in, 64);
-  } else if (type != kKindPoint && type != kKindAngle) {  // points and angles keep their default label
+    // Older versions store no label: points and angles then get their default label, all other shapes none.
+  } else if (type != kKindPoint && type != kKindAngle) {
     label = kLabelNone;
   }
   auto shape = make_shape(type, read_sub_kind(in, type, size, version));

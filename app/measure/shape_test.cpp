@@ -69,7 +69,7 @@ TEST_F(Shapes, values_in_the_list) {
        4,
        {{30, 40}, {33, 0}},
        {"(30.00, 20.00)", "", "", "40.00", "90.00", "(30.00, 40.00)", "(30.00, 0.00)", "", "", ""}},
-      // A dimension line lies beside the two points, and is as long as their distance.
+      // A dimension line is as long as the distance between the first two points, and runs through the third one.
       {3,
        7,
        {{0, 0}, {30, 40}, {40, 30}},
@@ -119,10 +119,12 @@ TEST_F(Shapes, values_in_the_list) {
       EXPECT_EQ(now, row.texts[static_cast<size_t>(size)]) << row.type << ' ' << row.sub_kind;
     }
     shape->Follow(turn.inverted());
-    EXPECT_EQ(&shape->tool(), tool);  // a line that was upright before is upright again
+    EXPECT_EQ(&shape->tool(), tool);  // upright and level lines have tools of their own, and get them back
     EXPECT_EQ(cells(*shape), row.texts) << row.type << ' ' << row.sub_kind;
   }
-  units().choose(3);  // with two pixels for a millimetre, shapes of twice the size have the same values
+  // With two pixels for a millimetre, shapes of twice the size have the same values in millimetres as the shapes above
+  // have in pixels.
+  units().choose(3);
   for (const Row& row : rows) {
     // The second of two parallel lines ends on whole pixels. That rounding is different at twice the size, and so are
     // the values.
@@ -480,7 +482,8 @@ TEST_F(Shapes, letters_on_paper_can_be_read) {
   EXPECT_NEAR(points(large, sizes_for(large).values.pixelSize()), g_layer_settings.Label_FontSize, 0.1);
 }
 
-// The middle and the size of texts and scale bars follow the picture, but the words stay level.
+// When the picture is resized or turned, texts and scale bars keep their place in it and grow or shrink with it, but
+// the words stay level.
 TEST_F(Shapes, texts_and_scale_bars_follow_the_picture) {
   FakeWindow window({400, 300});
   window.set.EnsureLayer();

@@ -6,7 +6,7 @@ class QPlainTextEdit;
 
 namespace measure {
 
-constexpr int kTextLimit = 8191;  // the most characters that a record holds; the end of a line counts as two
+constexpr int kTextLimit = 8191;  // the most characters that can be stored of a text; a line break counts as two
 
 class CTextDlg : public ui::Dialog {
  public:

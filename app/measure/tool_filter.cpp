@@ -71,7 +71,8 @@ class ToolFilter final : public QObject {
 };
 
 ToolFilter& filter() {
-  // The filter is never deleted. The application object forgets its filters when it is destroyed.
+  // The filter is never deleted. This does no harm: when the application object is destroyed, it drops its event
+  // filters.
   static ToolFilter* const filter = new ToolFilter;
   return *filter;
 }

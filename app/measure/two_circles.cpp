@@ -151,7 +151,7 @@ class TwoCircles final : public Shape {
  private:
   bool by_radius() const { return sub_kind() == TwoCirclesCenterRadius; }
   size_t each() const { return by_radius() ? 2 : 3; }  // returns how many points each circle has
-  // Returns nothing while points are missing, or if three points lie on one line.
+  // Returns one of the two circles, or nothing while points are missing or if three points lie on one line.
   std::optional<Ring> ring(int which) const {
     const size_t first = static_cast<size_t>(which) * each();
     return by_radius() ? ring_around(points, first, first + 1) : ring_through(points, first);

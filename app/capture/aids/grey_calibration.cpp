@@ -20,7 +20,7 @@ QRect GreyCalibration::pixels() const {
 void GreyCalibration::toggle() {
   if (open()) return close();
   CloseToolWindows(view_);
-  view_.set_mode(nullptr);  // another tool would take the mouse, which must drag the rectangle
+  view_.set_mode(nullptr);  // ends the tool in use: it would take the mouse, which must drag the rectangle
   dialog_ = new CGreycalibrationDlg(pixels(), camera_context().handle, &view_);
   QObject::connect(dialog_, &QDialog::finished, view_.viewport(), qOverload<>(&QWidget::update));
   show_tool_window(*dialog_, view_);

@@ -3,7 +3,7 @@
 #include <QApplication>
 #include <QDialog>
 
-// Closes all tool windows of the view. A tool window that has another dialog open stays.
+// Closes all tool windows of the view. A tool window stays open while it shows a modal dialog of its own.
 inline void CloseToolWindows(QWidget& view) {
   QWidget* const modal = QApplication::activeModalWidget();
   for (QDialog* const dialog : view.findChildren<QDialog*>()) {

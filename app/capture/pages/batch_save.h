@@ -7,7 +7,8 @@
 class CScopeView;
 class NamingBlock;
 
-// Asks for the folder and the names of a batch. The answers are the defaults for the next batch.
+// When all changed images are saved at once, this dialog asks for the folder and the names of those that have no file
+// yet. The answers are the defaults for the next time.
 class CBatchSaveDlg : public ui::Dialog {
  public:
   explicit CBatchSaveDlg(QWidget* parent);

@@ -1,4 +1,4 @@
-// The preferences for captured files and recordings, and saving in batches.
+// The pages of the preferences for captured files and recordings, and the command that saves all unsaved images.
 #pragma once
 #include "app/base/shell.h"
 

@@ -48,7 +48,7 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
   CScopeView* const changed = open_picture(shell, own);
   changed->set_modified();
-  // The program can't write files of this type, so the image needs another file.
+  // Only raw frames are saved as DNG, so this picture needs another file.
   CScopeView* const raw = open_picture(shell, folder.filePath("frame.dng"));
   raw->set_modified();
   open_picture(shell, unchanged);
@@ -82,7 +82,8 @@ TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
   QTemporaryFile no_folder;
   ASSERT_TRUE(no_folder.open());
   for (int i = 0; i < 5; ++i) open_picture(shell);
-  // The user goes on after the first failure, but not after the second.
+  // These answers close the message that the first image wasn't saved, and let the batch go on. No answer is left for
+  // the second image, so the question whether to go on counts as closed, and the batch ends.
   answers.boxes = {ui::Answer::Ok, ui::Answer::Yes};
   in_dialog([&](CBatchSaveDlg& dialog) {
     ui::control<QLineEdit>(dialog, "folder")->setText(no_folder.fileName() + "/batch");

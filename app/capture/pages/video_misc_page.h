@@ -1,4 +1,4 @@
-// The preferences page that chooses which overlays are copied into snaps.
+// The preferences page where the user chooses what is drawn into snaps: markers, measurements, grid.
 #pragma once
 #include "ui/page_sheet.h"
 

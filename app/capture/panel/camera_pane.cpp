@@ -138,7 +138,7 @@ void CCameraPane::SyncGroupStates(bool all) {
   rects_ = wanted;
 }
 
-// ---- The camera
+// ---- The current camera and its events
 
 void CCameraPane::Detach() {
   poll_.stop();

@@ -68,7 +68,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   // The groups that were shown with the present camera. They still work if they are hidden now.
   std::vector<CCameraBaseDlg*> attached_;
   std::set<CCameraBaseDlg*> open_;          // the groups that were told that they are open
-  std::array<bool, kCameraRects> rects_{};  // the rectangles that the live window was told to show
+  std::array<bool, kCameraRects> rects_{};  // for each CameraRect, whether the live window was told to show it
   QWidget* devices_;
 };
 

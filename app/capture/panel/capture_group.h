@@ -1,5 +1,5 @@
-// The part of the pane's first group that is the same for every camera: the buttons Snap and Record, the size of the
-// live picture, and the format of snaps.
+// The part of the camera pane's first group that is the same for every camera: the buttons Snap and Record, the size of
+// the live picture, and the format of snaps.
 #pragma once
 #include "app/base/setting.h"
 #include "app/capture/panel/camera_group.h"
@@ -16,11 +16,11 @@ class CaptureGroup : public CCameraBaseDlg {
   virtual bool NeedsStillCapture() const { return false; }
 
  protected:
-  enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // lines of the group's grid
+  enum Line { kButtons, kLiveLine, kStillLine, kFormatLine, kFreeLine };  // rows of the group's grid
   explicit CaptureGroup(const Setting<int>& format);
 
-  // Adds a list of choices. `choose` is called after a choice, but only once the list has closed: otherwise the list
-  // would stay open while the camera changes its size.
+  // Adds a list of choices. `choose` is called after a choice, but only once the list has closed: a choice may make the
+  // camera restart with another picture size, and meanwhile the list would stay open.
   QComboBox* add_list(const char* name, Line, std::function<void()> choose);
   void choose_size(QComboBox*, bool still);
   static void fill_list(QComboBox*, const std::vector<DovrinCapability>&, int chosen);

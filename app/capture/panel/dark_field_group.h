@@ -22,11 +22,12 @@ class CCameraDfcDlg final : public CCameraBaseDlg {
   void changed(P p) override {
     if (p == P::Binning) Refresh();  // another method of binning makes the correction image useless
   }
-  // `done` of the `wanted` frames are captured; `wanted` is 0 once the correction image is complete.
+  // Shows how many of the `wanted` frames have been captured. `wanted` is 0 once the correction image is complete.
   void progress(unsigned done, unsigned wanted);
 
  private:
-  // Returns the machine that must trigger each frame of a capture, or null if frames come without software triggers.
+  // Returns the trigger machine if it must trigger each frame of a capture, or null if frames come without software
+  // triggers.
   TriggerMachine* software_trigger() const;
   void OnCapture();
   void OnCaptureDone();

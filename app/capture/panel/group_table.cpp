@@ -121,7 +121,7 @@ constexpr Row kBlackLevel[] = {{.kind = Kind::Slider, .name = "level", .prop = P
 constexpr Row kConversionGain[] = {radio("hcg", P::LowConversionGain, 0), radio("lcg", P::LowConversionGain, 1)};
 constexpr Row kSampling[] = {radio("bin", P::Skip, 0), radio("skip", P::Skip, 1)};
 
-// ---- The form of the picture
+// ---- Orientation, region of interest and binning
 constexpr Row kFlips[] = {check("horizontal", P::FlipH), check("vertical", P::FlipV)};
 constexpr Row kAngles[] = {angle("angle0", 0), angle("angle90", 90), angle("angle180", 180), angle("angle270", 270)};
 constexpr Row kRoi[] = {

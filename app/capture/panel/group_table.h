@@ -9,8 +9,8 @@
 
 namespace panel {
 
-// Types of devices with different groups. The numbers are stored in the settings. The configuration contains the types'
-// names.
+// The kinds of devices for which the camera pane shows different groups of settings. The numbers are stored in the
+// settings. The configuration contains the kinds' names.
 enum class DeviceType {
   Native = 0,
   Uvc = 1,           // a video device with white balance

@@ -122,7 +122,7 @@ void CCameraHistogramDlg::Refresh() {
   feed(open_);
 }
 
-// ---- Levels
+// ---- The range of levels that the picture shows from black to white
 
 int CCameraHistogramDlg::GetLevelRange(uint16_t low[4], uint16_t high[4]) {
   return native_camera() && succeeded(native_camera()->get_LevelRange(low, high));

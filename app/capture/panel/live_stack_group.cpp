@@ -161,7 +161,7 @@ void CCameraLiveStackDlg::OnAlign(bool on) {
   if (engine_) engine_->align = on;
 }
 
-// ---- Changes of the camera
+// ---- What happens when the camera closes or its picture changes
 
 void CCameraLiveStackDlg::Detach() {
   stop();

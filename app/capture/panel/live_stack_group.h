@@ -43,7 +43,8 @@ class CCameraLiveStackDlg final : public CCameraBaseDlg, ui::MessageTarget {
   void OnTimer();
   void on_message(platform::Message&) override;
   void UpdateControls();
-  std::optional<int> number() const;  // returns nothing if the typed number is out of range
+  // Returns the number of frames to stack that the user has typed, or nothing if it is out of range.
+  std::optional<int> number() const;
 
   struct Form {  // The form of the camera's frames. Only frames of the same form can be stacked together.
     QSize video;

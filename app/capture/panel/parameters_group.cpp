@@ -63,8 +63,8 @@ void CCameraPgtDlg::fill(int selected) {
   enable();
 }
 
-// Enables the buttons that can be used now. A parameter group can change the depth and the rotation of the frames, so
-// none can be loaded while frames are being saved or awaited.
+// Enables the buttons that can be used now. Loading a parameter group can change the depth and the rotation of the
+// frames, so the button for it is disabled while frames are being saved or awaited.
 void CCameraPgtDlg::enable() {
   for (QWidget* const control : std::initializer_list<QWidget*>{names_, save_, manage_}) control->setEnabled(groups());
   load_->setEnabled(names_->count() > 0 && !(camera_busy() & kDepthIsFixed));

@@ -1,4 +1,5 @@
-// The ports of video devices of the families fbs and nxp, which keep settings of their own in numbered items.
+// The ports through which the camera pane sets video devices of the families fbs and nxp. These devices keep settings
+// of their own in numbered items.
 #include <algorithm>
 
 #include "app/capture/panel/port_video.h"
@@ -18,8 +19,8 @@ class ItemPort : public VideoPort {
       changed(P::ExpoTime);
       changed(P::Gain);
     }
-    // In the mode kWbInRect the device measures white only once, within the next few frames, so its result is read only
-    // a few times.
+    // In the mode kWbInRect the device measures white only once, within the few frames after the mode was set. So its
+    // result is read only a few times.
     const int64_t mode = value_of(P::WbAuto);
     if (mode == kWbManual || (mode == kWbInRect && frames_ > 4 && polls_ > 3)) return;
     if (mode == kWbInRect) polls_ = std::min(polls_ + 1, 4);

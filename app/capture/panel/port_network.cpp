@@ -1,4 +1,5 @@
-// The port of cameras of Quorlan. A new value takes effect a moment later, and then an event reports the value.
+// Reads and writes the settings of Quorlan's network cameras for the camera pane. A new value takes effect a moment
+// later, and then an event reports it.
 #include <algorithm>
 
 #include "app/capture/live_host.h"

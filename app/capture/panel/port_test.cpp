@@ -1,4 +1,5 @@
-// Tests which functions of each kind of camera are called when the user changes the rows of the groups.
+// Tests which functions of a camera are called when the user changes the controls of the camera pane, for each kind of
+// camera.
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
@@ -294,7 +295,8 @@ TEST_F(VideoPortTest, AutomaticModesAreFlagsAndAreWatched) {
 
 TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   ranges[kControlMains] = {0, 3, 1, 3, kControlManual};
-  // The device chooses the mains frequency itself, and no button stands for that.
+  // The value 3 means that the device chooses the mains frequency itself. No button stands for that, so none may be
+  // checked.
   values[kControlMains] = {3, kControlManual};
   for (const auto* button : show("CCameraLsUvcDlg").findChildren<QRadioButton*>()) EXPECT_FALSE(button->isChecked());
   for (const char* name : {"ac50", "ac60", "dc"}) control<QRadioButton>(*group, name)->click();
@@ -316,7 +318,8 @@ TEST_F(VideoPortTest, EachFamilyCountsItsOwnWay) {
   dovrin_get_nxp(nxp, 14, item);
   EXPECT_EQ(item, 0x2112);
 
-  // In the mode "roi" the gains are read only a few times after each measurement.
+  // In the mode "roi" the gains are read only a few times after each measurement. After that, the slider must not
+  // follow a change until the next measurement.
   control<QRadioButton>(*group, "roi")->click();
   for (int i = 0; i < 5; ++i) port->frame_arrived(), port->poll();
   dovrin_put_nxp(nxp, 14, 0x3012);

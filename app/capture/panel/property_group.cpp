@@ -47,8 +47,8 @@ class CExposureButton final : public QPushButton {
   void paintEvent(QPaintEvent* event) override {
     if (isEnabled() && (underMouse() || hasFocus())) return QPushButton::paintEvent(event);
     QPainter painter(this);
-    // The text is grey only if the caption is grey, too: during automatic exposure the button is disabled, but the time
-    // must be readable.
+    // The text is grey only if the caption is grey, too: during automatic exposure the button is disabled, but the
+    // exposure time on it must stay readable.
     painter.setPen(
         palette().color(caption_->isEnabled() ? QPalette::Active : QPalette::Disabled, QPalette::WindowText));
     painter.drawText(rect(), Qt::AlignRight | Qt::AlignVCenter, text());

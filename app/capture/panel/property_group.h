@@ -22,7 +22,7 @@ enum class Kind : uint8_t {
   Time,       // a slider for the exposure time, and a button that shows the time and lets the user type another
   WholeTime,  // the same as Time, in whole milliseconds
   Check,      // a check box for 0 and 1
-  Radio,      // one of several radio buttons with the same property and part
+  Radio,      // one of several radio buttons whose rows have the same `prop` and `part`
   Push,       // a button that writes `value` to the property, or runs `command`
   Defaults,   // a button that resets all rows with in_defaults
   Title,      // a heading for the radio buttons below it
@@ -55,7 +55,8 @@ struct Row {
 
 class PropertyGroup final : public CCameraBaseDlg {
  public:
-  // `key` is the key of the group's texts. `reload_on` is explained in GroupSpec.
+  // `key` is the key of the group's texts. If one of the properties in `reload_on` (bits of P) changes, the group reads
+  // all its values again.
   PropertyGroup(const char* key, std::span<const Row>, uint64_t reload_on = 0);
 
   void Refresh() override;

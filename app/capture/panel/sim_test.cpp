@@ -1,4 +1,5 @@
-// Tests the groups that have classes of their own, together with the live window and a simulated camera.
+// Tests the groups of the camera pane that have classes of their own, together with the live window and a simulated
+// camera.
 #include <QCheckBox>
 #include <QDate>
 #include <QFile>
@@ -202,7 +203,8 @@ TEST_F(Cooled, OnlyTriggeredFramesAreTakenFromTheInput) {
   push(kTrigger, "video_mode");
   Setting<int>{"CameraTrigger", "Source"}.write(1);
   tell_camera(Notice::Trigger);
-  // Waits for a frame whose message the window hasn't handled yet.
+  // Waits for a frame whose message the window hasn't handled yet. This frame of the video must not be taken for a
+  // triggered one.
   for (const unsigned before = frames(); frames() == before;) platform::pause_ms(1);
   push(kTrigger, "trigger_mode");
   const unsigned before = frames();

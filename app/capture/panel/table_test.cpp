@@ -174,7 +174,7 @@ struct Table : Simulated, testing::WithParamInterface<Device> {
     } else {
       const bool method = row.prop == P::Binning && row.part == 1;
       if (method) changes([&] { set("by2", true); });
-      // The present time may be one that no position of the slider has, so the slider is moved first.
+      // The camera's exposure time may be one that no position of the slider has, so the slider is moved first.
       if (row.prop == P::ExpoTime) changes([&] { use(group, row); });
       const Look before = steady();
       const auto back = use(group, row);

@@ -1,4 +1,4 @@
-// For tests of the pane, the live window, the capture library and simulated devices together.
+// Helpers for tests that run the camera pane, the live window, the capture library and simulated devices together.
 #pragma once
 #include <cstdlib>
 

@@ -142,7 +142,7 @@ void CCameraTriggerDlg::make_trigger_controls(QVBoxLayout& column) {
           [this] { ui::Modal<CSequenceOptionsDlg>(this, format() == kFormatRaw).run(); });
 }
 
-// ---- Changes of the camera
+// ---- When the camera is attached or detached, or its settings change
 
 void CCameraTriggerDlg::Detach() {
   StoreModeExposures();
@@ -304,7 +304,7 @@ void CCameraTriggerDlg::sequence() {
 void CCameraTriggerDlg::record() {
   const auto records = [] { return (camera_context().mask & kFlagRecording) != 0; };
   if (machine_.status().mode == TriggerMode::Video) return CaptureGroup::record();
-  // Ends the recording; OnCameraFlags() then stops the triggers.
+  // If a recording is running, this ends it; OnCameraFlags() then stops the triggers.
   if (records()) return live_host().ToggleRecord();
   const auto next = shot();
   if (!next) return;

@@ -19,8 +19,8 @@ class TriggerMachine {
   explicit TriggerMachine(std::function<uint64_t()> clock = platform::tick_ms) : clock_(std::move(clock)) {}
   std::function<void()> changed = [] {};  // called when the mode or the state has changed
 
-  // Takes another camera, or none. A camera that has just been opened is in video mode already, so the machine doesn't
-  // set the mode.
+  // Switches to another camera, or to none. A camera that has just been opened is in video mode already, so the machine
+  // doesn't set the mode.
   void attach(const CameraContext&);
   TriggerStatus status() const { return status_; }
   bool single_frames() const { return flags_ & ZENTRIX_FLAG_TRIGGER_SINGLE; }

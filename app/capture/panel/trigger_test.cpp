@@ -30,8 +30,8 @@ TEST_F(Machine, TriggersOfEachAction) {
   const struct {
     uint32_t flags;
     TriggerState action;
-    // The arguments of all calls of Trigger(). Four frames are sent, the second of them is lost, and then the action is
-    // stopped.
+    // The expected arguments of all calls of Trigger(). Four frames are sent, of which the second is lost; then the
+    // action is stopped.
     Counts triggers;
     TriggerState after_frames;
   } cases[] = {{ZENTRIX_FLAG_TRIGGER, Single, {1}, Idle},
@@ -116,7 +116,7 @@ TEST_F(TriggerGroup, WhatCanBeUsedInEachState) {
   EXPECT_EQ(enabled(), (Names{"video_mode", "source", "loop"}));
   EXPECT_EQ(at<QPushButton>(kGroup, "loop")->text(), "Stop");
   EXPECT_FALSE(at("CCameraRotateDlg", "angle180")->isEnabled() || at("CCameraBitDepthDlg", "high_depth")->isEnabled());
-  pane->RebuildGroups();  // builds the groups anew, as after a change in the preferences
+  pane->RebuildGroups();  // builds the groups anew, as after a change in the preferences; the loop must go on
   EXPECT_EQ(pane->trigger().state, Loop);
 
   choose(at<QComboBox>(kGroup, "source"), 1);
@@ -140,7 +140,8 @@ TEST_F(TriggerGroup, VideoKeepsItsExposureAndTheGainWaitsForAnAction) {
   camera.ExpoTime = 30000;
   enter_trigger_mode();
   EXPECT_EQ(camera.video_time, 30000u);
-  camera.ExpoTime = 4000000;  // the camera now reports the exposure time of triggers
+  // The camera now reports the exposure time of triggers, but the pane must go on showing that of video.
+  camera.ExpoTime = 4000000;
   at<QSlider>(kGroup, "gain")->setValue(300);
   window.exposures.clear();
   pane->OnCameraEvent(ZENTRIX_EVENT_EXPOSURE);
@@ -186,7 +187,7 @@ TEST_F(TriggerGroup, TriggersRunAsLongAsTheRecording) {
   EXPECT_EQ(enabled(), Names{"record"});
   push(kGroup, "record");
   push(kGroup, "record");
-  SetCameraFlag(false, kFlagRecording);  // the recording has reached its limit
+  SetCameraFlag(false, kFlagRecording);  // as when the recording reaches its limit; the triggers must end, too
   EXPECT_EQ(camera.triggers, (Counts{0xFFFF, 0, 0xFFFF, 0}));
 }
 

@@ -28,7 +28,7 @@ bool all_sleep() {
   return true;
 }
 
-// Returns when no thread works any more, however busy the machine is.
+// Waits until all other threads of this program sleep, however long that takes on a busy machine.
 void wait_for_threads() {
   for (int still = 0; still < 10; still = all_sleep() ? still + 1 : 0) platform::pause_ms(10);
 }

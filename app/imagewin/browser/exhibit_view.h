@@ -18,8 +18,8 @@ class CExhibitView : public TileView {
   // painting.
   static void RefreshTile(CScopeView*);
 
-  // Returns the images that the gallery's commands work on: the selected ones, or all if none is selected; in opening
-  // order.
+  // Returns the images that the gallery's commands work on: the selected ones, or all if none is selected. They are in
+  // the order in which they were opened.
   std::vector<CScopeView*> chosen() const;
 
  protected:

@@ -271,7 +271,7 @@ void CMosaicDlg::save() {
 void open_mosaic_page() {
   const CExhibitView* const gallery = CExhibitView::current();
   const std::vector<CScopeView*> views = gallery ? gallery->chosen() : image_views();
-  // No preview or half-drawn shape may be printed.
+  // Previews and half-drawn shapes must not be printed, so they are ended first.
   for (CScopeView* view : views) {
     if (!view->finish_parts()) return;
   }

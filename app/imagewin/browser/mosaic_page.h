@@ -67,4 +67,4 @@ class CMosaicDlg : public ui::Dialog {
   int page_ = 0;
 };
 
-void open_mosaic_page();  // takes the images that are chosen in the gallery, or else all open images
+void open_mosaic_page();  // opens the page with the images that are chosen in the gallery, or else with all open images

@@ -50,7 +50,8 @@ ThumbCache::ThumbCache(std::string folder, uint64_t limit) : folder_(std::move(f
     threads_.emplace_back([this, i] {
       setpriority(PRIO_PROCESS, 0, kNice);  // lowers the priority of this thread alone
       if (i == 0) trim();
-      // Loops of the decoders stay on this thread, or they would take all processors from the user's work.
+      // Here the decoders can't spread their loops over more threads. Otherwise thumbnails would take all processors
+      // from the user's work.
       platform::Workers(1, true).run([this] { work(); });
     });
   }

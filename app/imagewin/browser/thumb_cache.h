@@ -24,8 +24,8 @@ std::string thumb_name(const ThumbFile&);  // returns the name of the thumbnail'
 class ThumbCache {
  public:
   static constexpr int kSide = 256;  // pixels of the longer side
-  // The number of the messages that bring thumbnails. Their w is the file's id, and their payload a QImage, which is
-  // null for an unreadable file.
+  // Messages with this number bring thumbnails. Their w is the file's id, and their payload a QImage, which is null for
+  // an unreadable file.
   static constexpr uint32_t kMade = 2;
 
   // `folder` is the path of the folder in which thumbnails are kept. The folder is created if it is missing; with an

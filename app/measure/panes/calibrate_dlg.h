@@ -12,10 +12,10 @@ class QLineEdit;
 
 namespace measure {
 
-bool ends_with_lines();  // returns whether the line's ends are marked by lines across it, instead of handles
+bool ends_with_lines();  // returns whether short bars across the calibration line mark its ends, instead of handles
 
-// The dialog is modeless. The line itself belongs to the image window's CalibrationPart, which passes its ends to
-// SetLine().
+// Asks for the true length of the calibration line. The dialog is modeless, so that the user can move the line
+// meanwhile. The image window's CalibrationPart draws the line, and passes the ends of the line to SetLine().
 class CCalibrateDlg final : public ui::Dialog {
   Q_OBJECT
  public:

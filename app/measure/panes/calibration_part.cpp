@@ -97,7 +97,8 @@ void CalibrationPart::ResetCalibrationLine() {
 }
 
 void CalibrationPart::image_changed(const ImageChange& change) {
-  // Closes the dialog if the picture's size, binning or region has changed, since coarse_ isn't valid any more.
+  // Closes the dialog if the picture's size, binning or region has changed: coarse_, which tells how large its pixels
+  // are, isn't valid any more.
   if (dialog_ && !dialog_->asking() && change.size) dialog_->close();
 }
 
@@ -156,7 +157,8 @@ void CalibrationPart::paint(QPainter& painter, const ViewMap& map) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(QPen(Qt::red, 1));
   painter.drawLine(ends[0], ends[1]);
-  painter.setRenderHint(QPainter::Antialiasing, false);  // smoothed dots would hardly be visible
+  // The dots of the lines below would hardly be visible if they were smoothed.
+  painter.setRenderHint(QPainter::Antialiasing, false);
   if (!ends_with_lines()) {
     for (const QPointF& end : ends)
       painter.drawRect(QRectF(end.x() - kHandleSize, end.y() - kHandleSize, 2 * kHandleSize, 2 * kHandleSize));

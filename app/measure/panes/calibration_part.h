@@ -15,7 +15,7 @@ class CalibrationPart final : public ViewPart {
   ~CalibrationPart() override;
 
   // Opens the dialog. If the image is shown reduced, the user is asked first, since the line can't be laid exactly
-  // then. `coarse` is explained at ViewSource::can_calibrate.
+  // then. `coarse` is the width of the image's pixels, measured in pixels of the source's largest picture.
   void OnCalibrate(double coarse = 1);
   CCalibrateDlg* dialog() const { return dialog_; }      // returns null if the dialog is closed
   QPointF end(int index) const { return ends_[index]; }  // returns an end of the line, in image pixels

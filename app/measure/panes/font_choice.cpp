@@ -12,8 +12,8 @@
 namespace measure {
 namespace {
 
-// Returns the font in the form that the dialog can show. The dialog finds a style by its name alone, and each family
-// has names of its own: "Book", "Regular", "Roman".
+// Returns the font with the name of the nearest style that its family has. The dialog finds a style by its name alone,
+// and each family has names of its own: "Book", "Regular", "Roman".
 QFont dialog_font(const LogFont& stored) {
   QFont font = to_qfont(stored);
   font.setPointSize(std::max(1, round_int(std::abs(stored.height))));

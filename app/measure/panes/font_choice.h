@@ -8,7 +8,7 @@ class QWidget;
 
 namespace measure {
 
-// Returns nothing if the user has cancelled or the parent is gone.
+// Asks the user for a font. Returns nothing if the user has cancelled or the parent is gone.
 std::optional<LogFont> ask_font(QWidget* parent, const LogFont& before);
 
 }  // namespace measure

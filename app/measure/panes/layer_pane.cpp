@@ -114,7 +114,9 @@ CLayerPane::CLayerPane() : list_(new CLayerList(this)) {
   connect(list_, &ui::RowList::selection_changed, this, &CLayerPane::update_buttons);
   connect(list_, &ui::RowList::delete_pressed, this, [this] {
     const int row = list_->selected_rows().value(0, -1);
-    if (row > 0) run(Remove, row);  // if this is the current layer, the command tells why it can't be removed
+    // Row 0 is the background, which can't be removed. The current layer can't be removed either, but then the command
+    // tells the user why.
+    if (row > 0) run(Remove, row);
   });
   connect(list_, &QAbstractItemView::doubleClicked, this,
           [this](const QModelIndex& index) { run(Current, index.row()); });

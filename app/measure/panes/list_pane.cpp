@@ -16,7 +16,7 @@
 namespace measure {
 namespace {
 
-CMeasureList* g_measure_list = nullptr;  // the list of the pane, while the pane exists
+CMeasureList* g_measure_list = nullptr;  // the list in the measurement pane, or null while there is no pane
 
 CLayer* current_layer() {
   const CLayerSet* const set = active_layer_set();

@@ -144,7 +144,8 @@ TEST_F(Options, units_of_the_user) {
   EXPECT_EQ(unit_count(), 6);
   page->show();
   const QPoint beside = list->visualRect(list->model()->index(4, 1)).center() + QPoint(25, 0);
-  QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, beside);  // a click anywhere in the column counts
+  // A click beside the radio button chooses the unit, too.
+  QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, beside);
   EXPECT_EQ(list->selected_rows(), QList<int>{4});
   page->apply();
   EXPECT_EQ(units().slot(), 4);
@@ -288,7 +289,7 @@ TEST_F(Options, a_calibrated_image_measures_in_real_units) {
   EXPECT_EQ(view->calibration(), 500000);
   EXPECT_EQ(view->part<LayersPart>()->set().pixels_per_unit(), 500);
 
-  // A name that another magnification has is refused.
+  // The dialog turns "10" into "10X". It refuses this name, since another magnification has it.
   part->OnCalibrate();
   ui::control<QComboBox>(*part->dialog(), "magnification")->setEditText("10");
   ui::control<QLineEdit>(*part->dialog(), "actual_length")->setText("2");
@@ -320,7 +321,8 @@ TEST_F(Options, a_calibration_of_the_live_picture_is_in_use_at_once) {
   };
   calibrate(live, "40X", 1);
   EXPECT_EQ(magnifications().index(), 0);
-  calibrate(live, "10X", 2);  // a pixel of this picture is as wide as two pixels of the camera's largest picture
+  // A pixel of this picture is as wide as two of the camera's largest picture, for which scales are stored.
+  calibrate(live, "10X", 2);
   EXPECT_EQ(magnifications().index(), 1);
   calibrate(still, "4X", 1);  // a still picture has its own scale, so the current magnification stays
   EXPECT_EQ(magnifications().index(), 1);

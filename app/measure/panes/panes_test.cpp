@@ -72,7 +72,8 @@ class Panes : public testing::Test {
 
 }  // namespace
 
-// Uses the real dialogs, since a real dialog takes the focus from the grid, and the grid then closes its editor.
+// Uses the real dialogs, since a real dialog takes the focus from the grid, and the grid then closes its editor. The
+// user's choice must arrive all the same.
 TEST(PropertyGrid, dialogs_give_what_was_chosen_in_them) {
   PropertyGrid grid;
   grid.show();
@@ -131,7 +132,7 @@ TEST(PropertyGrid, only_what_was_edited_comes_back) {
   EXPECT_EQ(grid.items(0)[0].number(), 100);
   EXPECT_THAT(edits, ElementsAre());
 
-  // The values of other items change while the user is typing one.
+  // The items get other values while the user is typing one of them. The typed text must stay.
   grid.open(0, 0);
   auto* const spin = grid.findChild<QSpinBox*>();
   spin->selectAll();

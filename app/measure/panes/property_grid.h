@@ -1,5 +1,5 @@
-// A grid of named values in groups that are edited in place, for the properties pane and the options page. The grid
-// knows nothing of shapes.
+// A grid of named values, which are arranged in groups and edited in place. The properties pane and the options page
+// use it. The grid knows nothing of shapes.
 #pragma once
 #include <QTreeWidget>
 #include <variant>
@@ -18,7 +18,7 @@ struct GridItem {
     Flag,       // 0 or 1
     List,       // index into options
     PenStyle,   // a LineStyle, shown as a sample
-    ArrowHead,  // a LineEnd counted from first_head, in the range lo..hi, shown as a sample
+    ArrowHead,  // a LineEnd minus first_head, in the range lo..hi, shown as a sample
     Colour,     // a ColorRef
     Font,
     Button,  // a text that is edited in a dialog: a click emits pressed
@@ -74,7 +74,8 @@ class PropertyGrid : public QTreeWidget {
   bool at_split(const QPoint&) const;
 
   std::vector<std::vector<GridItem>> groups_;
-  unsigned built_ = 0;  // gets another value each time items are replaced
+  // Changes each time items are replaced; a dialog or a delayed click for the former items then has no effect.
+  unsigned built_ = 0;
   int split_ = 50;
   bool splitting_ = false;
 };

@@ -17,8 +17,9 @@
 namespace measure {
 namespace {
 
-constexpr int kCurrent = 1;                        // the column that marks the current unit
-constexpr int kNameUnits = 64, kSymbolUnits = 16;  // room for name and symbol in the unit file, with the final zero
+constexpr int kCurrent = 1;  // the column that marks the current unit
+// Lengths of the name and of the symbol in the unit file, in UTF-16 units with the final zero.
+constexpr int kNameUnits = 64, kSymbolUnits = 16;
 
 }  // namespace
 

@@ -33,7 +33,7 @@ class CAddunitDlg final : public ui::Dialog {
  public:
   CAddunitDlg(QWidget* parent, const UnitTable& others);
   UnitRecord unit() const;
-  void accept() override;  // tells the user what is wrong with the entries, if anything
+  void accept() override;  // closes the dialog, or tells the user what is wrong with the entries
 
  private:
   struct Problem {

@@ -201,7 +201,8 @@ TEST_F(Adjust, clipping_keeps_fractions) {
 TEST_F(Adjust, invert_and_gray_scale) {
   CScopeView& view = open(picture_of("123/456"));
   for (const auto& [command, result, name] :
-       // The digit d stands for the level 20 * d, which Invert turns into 255 - 20 * d.
+       // The digit d stands for levels from 20 * d on, with ":" for 10 and ";" for 11. Invert turns a level into 255
+       // minus that level.
        {std::tuple{Cmd::Invert, ";:9/876", "Invert"}, {Cmd::GrayScale, "123/456", "Gray Scale"}}) {
     run(view, command);
     EXPECT_EQ(digits_of(view.image()), result);
@@ -215,7 +216,7 @@ TEST_F(Adjust, invert_and_gray_scale) {
 }
 
 TEST_F(Adjust, auto_level_and_contrast_cut_what_the_user_has_set) {
-  // This is above the limit, so 999 is used: nearly a tenth of the samples.
+  // The settings are in ten-thousandths of all samples. 5000 is above the limit, so 999 must be used: nearly a tenth.
   Setting<int>{"Brenlow/Adjust", "low_level"}.write(5000);
   Setting<int>{"Brenlow/Adjust", "high_contrast"}.write(900);
   const std::string dark = "0", most(10, '5'), bright = "9";

@@ -97,7 +97,7 @@ QString CRangeDlg::undo_name() const {
   return format_text("%s: %d %d", lintavo_string("ids_pd_range"), levels()[0], std::max(levels()[1], levels()[0] + 1));
 }
 
-// ---- Binary
+// ---- The threshold of a binary image
 
 CThresholdDlg::CThresholdDlg(QWidget* parent, ImageEdit& edit) : LevelDialog(parent, edit, {"threshold"}) {
   const auto best_fit = [this, median = dib_median_threshold(edit.before())] { set_levels({median}); };

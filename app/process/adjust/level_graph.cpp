@@ -18,7 +18,7 @@ LevelGraph::LevelGraph(const PackedDib& image, QWidget* parent) : QWidget(parent
   std::array<int32_t, 256> luminance;
   dib_histogram(image, luminance, kDibLuminance);
   std::ranges::copy(luminance, counts_[kChannelAll].begin());
-  // Counts all colours in one pass.
+  // count_colours returns blue, green and red; the graph's channels have the reverse order.
   if (colour_) std::ranges::reverse_copy(bitmap::count_colours(image), counts_.begin() + kChannelRed);
   for (const LevelCounts& counts : counts_) most_ = std::max(most_, std::ranges::max(counts));
 }

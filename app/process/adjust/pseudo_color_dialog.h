@@ -1,4 +1,4 @@
-// The Pseudo Color command replaces the table of a grey image by a ramp of colours, with preview.
+// The dialog of the Pseudo Color command, which replaces the colour table of a grey image by a ramp of colours.
 #pragma once
 #include "app/process/edit/preview_dialog.h"
 

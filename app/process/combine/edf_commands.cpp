@@ -80,7 +80,7 @@ void fuse_browser_files(const Context&) {
   ImageList files(paths.size());  // this list has only the files' scales, and doesn't keep the images
   platform::Mutex lock;
   EdfFiles source(paths, Morvessa_Shape, [&](const std::string& path) {
-    // load_job_file isn't needed here, since the engine itself checks the available memory.
+    // The engine checks the available memory itself, so load_job_file, which would check it as well, isn't needed here.
     ImageListEntry file = read_job_file(path);
     PackedDib image = std::exchange(file.image, {});
     const platform::Lock hold(lock);

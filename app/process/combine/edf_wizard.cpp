@@ -24,7 +24,8 @@ using Sheet = ui::PageSheet;
 constexpr Setting<EdfMethod> kMethod{"Edf", "Method", EdfMethod::Sharpest, EdfMethod::Frequency};
 constexpr Setting<bool> kAutoRef{"Edf", "AutoRef", true};
 constexpr Setting<EdfAlign> kAlign{"EdfAlign", "AutoAlign", EdfAlign::None, EdfAlign::ShiftScaleRotate};
-constexpr int kOneDegree = 101;  // the middle of the slider, whose ends are 0.1 and 10 degrees
+// The slider's position for 1 degree, in its middle; its ends stand for 0.1 and 10 degrees.
+constexpr int kOneDegree = 101;
 constexpr Setting<int> kMaxAngle{"EdfAlign", "MaxAngleP", kOneDegree};
 
 // The page for the choice of the method is followed by a page for each method, in the order of EdfMethod, and then by

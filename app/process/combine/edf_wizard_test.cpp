@@ -145,7 +145,8 @@ TEST_F(EdfWizard, CapturedFramesOutlastAFailure) {
     press(wizard, {"capture", "capture"});
     live.set_selection({});
     press(wizard, {"capture", "next"});
-    choose(wizard, EdfMethod::Frequency);  // the frames show a plain gradient, which has no features for the alignment
+    // This method fails, since the frames show a plain gradient, without features by which it could align them.
+    choose(wizard, EdfMethod::Frequency);
     press(wizard, {"finish"});
   };
   const auto again = [](QDialog& wizard) {

@@ -122,11 +122,11 @@ TEST_F(Jobs, SnappedFramesOutlastAFailureAndTheCamera) {
     delete windows.live_window()->parentWidget();
     press(wizard, {"snap", "next", "finish"});
   };
-  const auto again = [&](QDialog& wizard) {  // the frames show a plain gradient, which has no features for stitching
+  const auto again = [&](QDialog& wizard) {  // stitching has failed for lack of features, but must have kept the frames
     EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_stitch_fail")));
     EXPECT_EQ(count(wizard), "2");
     EXPECT_EQ(titles(wizard, "frames").size(), 2);
-    press(wizard, {"cancel"});  // the wizard asks whether to discard the frames
+    press(wizard, {"cancel"});  // the wizard asks whether to discard the frames; nobody says Yes, so it must stay open
     EXPECT_TRUE(wizard.isVisible());
     answers.boxes = {ui::Answer::Yes};
     wizard.reject();

@@ -18,7 +18,8 @@ class LivePage : public ui::SheetPage {
   bool cancel() override;
 
  protected:
-  // `frames` outlives the page, and may have some frames already. `take` and `clear` are the names of the two buttons.
+  // `frames` must outlive the page, and may have some frames already. `take` and `clear` are the object names of the
+  // buttons that add a frame and remove all frames.
   LivePage(ImageList& frames, LiveArea, const char* take, const char* clear);
 
   virtual void add_frame(ImageListEntry) = 0;
@@ -37,8 +38,8 @@ class LivePage : public ui::SheetPage {
 void bring_live_window();  // brings the live window to the front, if there is one
 
 // Shows the wizard with ask(frames), and then makes the image with work(answer, frames). If the image isn't complete,
-// the wizard opens again with the same frames, until the user cancels. The specimen may have moved, so the same frames
-// can't be taken again.
+// the wizard opens again, until the user cancels. It keeps its frames, since the specimen may have moved meanwhile: the
+// same frames can't be taken again.
 template <class Ask, class Work>
 void combine_live_frames(Ask ask, Work work) {
   ImageList frames;

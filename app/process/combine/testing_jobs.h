@@ -52,7 +52,7 @@ inline PackedDib blank(int width, int height, int bits) {
 
 inline void press(const QWidget& dialog, std::initializer_list<const char*> buttons) {
   for (const char* name : buttons) {
-    // Several pages of a wizard may have buttons of the same name.
+    // Presses the visible button, since several pages of a wizard may have buttons of the same name.
     const auto all = dialog.findChildren<QAbstractButton*>(name);
     const auto shown = std::ranges::find_if(all, &QWidget::isVisible);
     ASSERT_TRUE(shown != all.end() && (*shown)->isEnabled()) << name;

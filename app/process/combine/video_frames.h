@@ -17,8 +17,8 @@ class VideoFrames {
   VideoFrames(const VideoFrames&) = delete;
   VideoFrames& operator=(const VideoFrames&) = delete;
 
-  // Returns a frame of 24 bits, without resolution. Returns null if there are no more frames or the job was cancelled.
-  // Throws std::bad_alloc if there is too little memory.
+  // Returns the next frame, an image of 24 bits whose resolution isn't set. Returns null if there are no more frames or
+  // the job was cancelled. Throws std::bad_alloc if there is too little memory.
   PackedDib next();
   bool playable() const;  // returns false if the file can't be opened or played, or its first frame has no pixels
   int percent() const;    // returns how many percent of the file next() has read, or -1 if that is unknown

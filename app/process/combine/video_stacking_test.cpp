@@ -160,7 +160,8 @@ TEST_F(Stacking, LaysStarsOverOneAnother) {
   EXPECT_LT(cv::norm(mean, calm, cv::NORM_INF), 25);
 }
 
-// The frames turn. They show a nebula, which has many features, and around it only stars.
+// The frames turn. They show a nebula with many features, and around it only stars. The stars must lie over one
+// another, too, and not the nebula alone.
 TEST_F(Stacking, TurnsTheStarsAroundANebula) {
   cv::Mat3b sky(480, 640, {10, 10, 10});
   ipex_mat_from_dib(specimen(0, 0, 160, 120)).copyTo(sky({240, 180, 160, 120}));
@@ -186,7 +187,8 @@ TEST_F(Stacking, TurnsTheStarsAroundANebula) {
   EXPECT_LT(cv::norm(mean, sky, cv::NORM_INF), 20);
 }
 
-// Compression turns hot pixels into blobs, which look like stars that stand still.
+// Compression turns hot pixels into blobs, which look like stars that stand still. The planet must be followed all the
+// same.
 TEST_F(Stacking, FollowsAPlanetOverHotPixels) {
   const cv::Mat3b planet = ipex_mat_from_dib(specimen(0, 0, 160, 120));
   const cv::Rect place(240, 180, 160, 120);
@@ -241,7 +243,8 @@ TEST_F(Stacking, TakesEachFrameOfACometAmongThreeStars) {
   EXPECT_LT(mean.at<cv::Vec3b>(50, 60)[0], 45);     // the stars move against the comet, so they are blurred
 }
 
-// The frames show a planet that moves by parts of a pixel. A planet without spots can be aligned only by its outline.
+// The frames show a noisy planet that moves by parts of a pixel. Their mean must come close to the clean picture, even
+// at its edges. A planet without spots can be aligned only by its outline.
 TEST_F(Stacking, IsCalmerThanItsFramesUpToItsEdges) {
   constexpr int kParts = 4, kFrames = 16;
   constexpr double kNoise = 3;
@@ -282,15 +285,17 @@ TEST_F(Stacking, IsCalmerThanItsFramesUpToItsEdges) {
   }
 }
 
-// From frame to frame the air distorts a planet or the sun's spots, as if they were turned and slanted. Moons and the
-// sun's edge must only be shifted, and not turned, unless the whole picture turns.
+// Frames are aligned by the spots of a planet or of the sun. The air distorts these from frame to frame, as if they
+// were turned and slanted. Stacking must not turn the whole frame because of that, or moons and the sun's edge, which
+// lie far from the spots, would be blurred. But if the whole picture turns (`turns`), the frames must be turned back.
 TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
   struct Case {
     bool turns;
     cv::Point middle;  // middle of the disc
     int radius;
     cv::Rect spots;
-    cv::Point moon;  // middle of a small moon; in the cases with the sun it lies on the disc and can't be seen
+    // Middle of a small moon; in the last two cases, which show the sun, it lies on the disc and can't be seen.
+    cv::Point moon;
   };
   const cv::Rect all(0, 0, 320, 240);
   for (const Case& c : {Case{false, {70, 70}, 45, all, {280, 190}}, Case{true, {70, 70}, 45, all, {280, 190}},
@@ -322,7 +327,7 @@ TEST_F(Stacking, KeepsWhatLiesFarFromSpots) {
 }
 
 // Imitates a slide under a microscope with a camera that is held in the hand: the picture turns and leans a little, and
-// is noisy.
+// is noisy. The result must look like the slide itself, without the noise.
 TEST_F(Stacking, FollowsAShakyHand) {
   cv::Mat still = ipex_mat_from_dib(specimen(0, 0, 640, 400));
   cv::GaussianBlur(still, still, {}, 1.5);
@@ -355,8 +360,8 @@ TEST_F(Stacking, LaysPlainDiscsOverOneAnother) {
   const CScopeView* const view = stack({{disc({}), disc({2, -3}), disc({}, true), disc({-17, 9}), disc({1, 1})}});
   ASSERT_TRUE(view);
   const cv::Mat mean = ipex_mat_from_dib(view->image());
-  // The outlines of all frames lie over that of the first. The frame without a disc was left out, so the result isn't
-  // darker.
+  // All discs must lie exactly over that of the first frame, so that the mean has sharp edges. The frame without a disc
+  // must be left out; otherwise the mean would be darker.
   for (const auto& [x, level] : {std::pair(158, 15), {162, 185}, {208, 185}, {212, 15}})
     EXPECT_NEAR(mean.at<cv::Vec3b>(120, x)[1], level, 6) << x;
 }

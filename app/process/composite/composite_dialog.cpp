@@ -215,7 +215,7 @@ QWidget* CDialogColorComposite::make_tone_sliders() {
   return sliders;
 }
 
-// ---- State
+// ---- Filling the lists, and reading what is selected
 
 void CDialogColorComposite::fill_lists(int source_row, int channel_row) {
   const QSignalBlocker quiet[] = {QSignalBlocker(channels_), QSignalBlocker(background_)};

@@ -243,7 +243,10 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   press("all");
   press("right");
   EXPECT_EQ(pixel(1), (Colour{164, 7, 0}));
-  press("best_fit");  // the luminances without any tone are 6 and 34, so 6 becomes black
+  // Best fit measures the picture without the tone that is set: its luminances are 6 and 34. Even the strongest
+  // contrast can't stretch this narrow range over the full range. So 6 becomes black, which takes a brightness of 85,
+  // and 34 stays below white.
+  press("best_fit");
   EXPECT_EQ(brightness->value(), 85);
   press("reset");
   press("origin");
@@ -291,7 +294,8 @@ TEST_F(ColorComposite, AddsAnImageAsItIsByThen) {
   EXPECT_EQ(digits_of(result().image()), "34");
   select(0);
   press("delete");
-  source.ReplaceImage(picture_of("5"), "crop");  // the image has another size now, so the dialog uses the earlier one
+  // The image has another size now, so the dialog goes on with the image as it was before.
+  source.ReplaceImage(picture_of("5"), "crop");
   add("white");
   EXPECT_EQ(digits_of(result().image()), "34");
 }

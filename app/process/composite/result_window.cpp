@@ -19,7 +19,8 @@ CScopeView* CompositeResult::show(PackedDib composite) {
   const bool changed = !view_->image().shares_with(shown_);
   view_->ReplaceImage(made.image, changed ? lintavo_string("IDD_COLOR_COMPOSITE") : QString());
   shown_ = std::move(made.image);
-  view_->image_restored();  // also takes back any cropping or scaling of the last picture
+  // If the last picture was cropped or scaled, its shapes and its calibration are adapted to the new picture.
+  view_->image_restored();
   return nullptr;
 }
 

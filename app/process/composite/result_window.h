@@ -1,5 +1,5 @@
-// The image window that shows the composite. It opens with the first picture, and can't be closed while the dialog uses
-// it.
+// The image window that shows the result of the composite dialog. The first call of show() opens it. The user can't
+// close it before release() is called.
 #pragma once
 #include <QPointer>
 
@@ -8,7 +8,7 @@
 
 class CompositeResult {
  public:
-  // The pictures that show() takes get the scale of `source`.
+  // show() gives each picture the scale of `source`.
   explicit CompositeResult(const CScopeView& source) : source_(facts_of(source)) {}
   ~CompositeResult() { release(); }
 

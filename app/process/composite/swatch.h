@@ -4,7 +4,7 @@
 
 #include "platform/types.h"
 
-// A button filled with a colour. While it is checked it shows the plain face of a button.
+// A button that is filled with a colour. While it is checked, it has no colour and looks like any other button.
 class CExtraColorButton : public QPushButton {
  public:
   explicit CExtraColorButton(QWidget* parent = nullptr);

@@ -160,7 +160,7 @@ void CountPart::OnCountResult() {
   result_dlg_->show();
 }
 
-// ---- The picture
+// ---- Showing the count in the picture
 
 void CountPart::show_step(const std::function<PackedDib()>& step) {
   const QPointer<CScopeView> window = &view_;
@@ -182,8 +182,8 @@ void CountPart::show_count(PackedDib drawn) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  // With an empty name there is no new undo entry. Instead the image replaces that of the last undo entry that isn't a
-  // cut through the counted objects. That entry's image is shown again when the user has removed all cuts.
+  // An empty name adds no undo entry. The image is stored in the current entry or, if that is a cut through the counted
+  // objects, in the last entry before it that isn't a cut.
   view_.ReplaceImage(std::move(image), {});
 }
 

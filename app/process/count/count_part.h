@@ -22,7 +22,8 @@ class CountPart final : public ViewPart, public ViewCount {
   bool choosing() const { return tool_dlg_; }  // returns whether the histogram or the colour-cube dialog is open
   bool split_mode() const;
 
-  // Asks for the settings, then counts; in a result window, repeats that window's count.
+  // Asks the user for the settings, then counts. In a window that already shows the result of a count, this count is
+  // repeated with the new settings.
   void OnCountSegment(CountMode);
   void open_tool(CountMode);  // opens the histogram or the colour-cube dialog
   void OnSplitObjects();

@@ -7,7 +7,7 @@
 enum class CountLabelMode { Inverted, Coloured, None };
 enum class CountLabelType { Number, Area, Perimeter };
 
-// Default colours: red for objects, green for the pixels that a dialog highlights.
+// Default colours, as 0xBBGGRR: red for objects, green for the pixels that a dialog highlights.
 constexpr ColorRef kCountObjectColour = 0x0000FF, kCountMarkColour = 0x00FF00;
 
 // Returns the setting for a colour, which is stored as a number.

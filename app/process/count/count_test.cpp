@@ -118,7 +118,7 @@ TEST_F(Counting, TakesPicturesOf24BitsAlone) {
 
 TEST_F(Counting, AFailureIsTold) {
   const ui::Answers answers;
-  // The engine can't count in raw frames of this type.
+  // The engine can't count in raw frames. The user must be told so.
   CScopeView& view = open(PackedDib::create_raw(16, 16, 14, make_fourcc('Y', 'Y', 'Y', 'Y')));
   CountPart::of(view).open_tool(CountMode::Rgb);
   EXPECT_THAT(answers.asked, ElementsAre(lintavo_string("ids_action_failed")));
@@ -223,7 +223,7 @@ TEST_F(Counting, EachOfManyObjectsIsLabelled) {
     for (int x = 0; x < picture.width(); x += kApart) {
       int labelled = 0;
       for (int i = 0; i < kApart * kApart; ++i)
-        // A label inverts the red of the objects.
+        // The objects are red. A label inverts their colour, so its pixels are cyan.
         labelled += picture.pixel(x + i % kApart, y + i / kApart) == qRgb(0, 255, 255);
       ASSERT_GT(labelled, 0) << x << ' ' << y;
     }
@@ -254,7 +254,8 @@ TEST_F(Counting, SelectedRowsAreLabelled) {
   EXPECT_NE(pixels(view).copy(kLarge), plain.copy(kLarge));
   EXPECT_TRUE(view.image_modified());
   EXPECT_EQ(pixels(view).copy(kSmall), plain.copy(kSmall));
-  // The object is still drawn as an outline, as chosen for the second count.
+  // The large object now has a label, but is still drawn as an outline: the second call of count() has chosen this
+  // style.
   EXPECT_EQ(pixels(view).pixel(61, 21), plain.pixel(61, 21));
   list(view).set_current_row(2);  // the row of averages stands for no object, so nothing is labelled
   EXPECT_EQ(pixels(view), plain);

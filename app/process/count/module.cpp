@@ -7,7 +7,7 @@
 
 namespace {
 
-// Returns the part that holds the count if this is a result window, or else null.
+// Returns the part that holds the count if the context's window shows a result of counting, or else null.
 const CountPart* result(const Context& c) {
   const auto* const part = c.view->part<CountPart>();
   return part && part->has_result() ? part : nullptr;

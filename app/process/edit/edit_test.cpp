@@ -92,8 +92,8 @@ TEST_F(Preview, a_newer_preview_replaces_the_one_that_waits) {
   ASSERT_TRUE(QTest::qWaitFor([&] { return runs == 2 && testing_dib::colour_of(view.image(), 0, 0).r == 255; }, 60000))
       << runs;
   EXPECT_EQ(most, 1);
-  // OK comes while requests are still waiting. Only the last request counts, and it starts from the picture before the
-  // command.
+  // The user presses OK while requests are still waiting. Only the last request counts, and it starts from the picture
+  // before the command.
   request(70), request(80), request(-255);
   std::string accepted;
   preview.when_shown([&] { accepted = digits_of(view.image()); });
@@ -122,7 +122,8 @@ TEST_F(Preview, a_preview_is_stopped_by_the_next_and_by_cancel_and_only_true_fai
     wait_for([&] { return begun == 1; });
     preview.show([](PackedDib&) { return Result::NoMemory; });
     wait_for([&] { return !answers.asked.empty(); });
-    preview.when_shown([] { FAIL(); });  // tries the failed request again, and it fails again
+    // Tries the failed request again; that fails again, so the function must not be called.
+    preview.when_shown([] { FAIL(); });
     wait_for([&] { return answers.asked.size() == 2; });
     preview.show([](PackedDib&) { return Result::Failed; });
     wait_for([&] { return answers.asked.size() == 3; });

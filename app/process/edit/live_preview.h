@@ -21,8 +21,8 @@ class LivePreview : ui::MessageTarget {
   LivePreview(ImageEdit& edit, QWidget* dialog);  // the dialog is the parent of message boxes
   ~LivePreview() override;  // stops the present run without waiting for its end; the picture stays as it is
 
-  // Starts from the picture before the command and returns at once. The change runs on another thread and may outlast
-  // the dialog: it must hold all that it needs as values.
+  // Shows what the change makes of the picture as it was before the command. Returns at once. The change runs on
+  // another thread and may outlast the dialog: it must hold all that it needs as values.
   void show(Change);
   // For OK and Apply: calls `then` as soon as the window shows the result of the last request, or at once if it shows
   // that already. If the last request has failed, tries it again. If it fails again, or if a new request comes first,
@@ -53,6 +53,6 @@ class LivePreview : ui::MessageTarget {
 
 // Moves a dialog to a place where it hides nothing: beside or below the image window, or at least beside or below the
 // picture in it. If the screen has no room for that, the dialog covers as little of the picture as possible, preferably
-// in the lower right corner of the view. Call this before the dialog is shown; an open dialog moves only if it covers
-// the picture.
+// in the lower right corner of the view. Call this before the dialog is shown. A dialog that is shown already is moved
+// only if it covers the picture.
 void place_beside_picture(QDialog&, const CScopeView&);

@@ -79,7 +79,7 @@ class CToolDlg : public PreviewDialog {
     slider->setPageStep(limits.high > 10 ? 10 : 1);
     slider->setTickInterval(limits.high - limits.low > 30 ? 10 : 1);
     slider->setTickPosition(QSlider::TicksBelow);
-    slider->setTracking(false);  // the value changes when the user releases the slider
+    slider->setTracking(false);  // the value changes only when the user releases the slider
     slider->setMinimumWidth(280);
     auto* const value = add<QLabel>(QString(limits.name) + "_value");
     value->setAlignment(Qt::AlignRight);

@@ -9,7 +9,7 @@
 #include "platform/change.h"
 
 struct ToolSlider {
-  const char* name;  // null if the command has no further slider
+  const char* name;  // null if this entry isn't used, since a command may have fewer sliders than Tool has room for
   int low, high, opening;
 };
 struct ToolChoice {  // a radio button above the sliders

@@ -49,7 +49,8 @@ class FilterPage : public ui::SheetPage {
   // Gives a group room for all of its controls, so that nothing moves when some are hidden. Call this after localise().
   static void keep_room(QBoxLayout* group);
 
-  // Called after loading and after each change: shows the controls that belong to the values.
+  // Called after loading and after each change. Each page overrides it to show only the controls that matter with the
+  // present values.
   virtual void values_changed() = 0;
   virtual Change level_filter() const = 0;
 

@@ -12,12 +12,15 @@ class FilterSample : public QWidget {
   void show_corner() { move_to({}); }  // shows the upper left corner
 
  private:
-  void move_to(QPoint offset);  // moves the part's corner to this place in the picture; the part stays inside
+  // Shows the part of the picture that begins at this place, or as near to it as the picture's edges allow.
+  void move_to(QPoint offset);
   void paintEvent(QPaintEvent*) override;
   void mousePressEvent(QMouseEvent*) override;
   void mouseMoveEvent(QMouseEvent*) override;
 
   PackedDib image_;
   Change filter_;
-  QPoint offset_, held_;  // offset_ is the part's corner in the picture, and held_ the picture's pixel under the mouse
+  // offset_ is where the top-left corner of the shown part lies in the picture. held_ is the pixel of the picture that
+  // the user is dragging.
+  QPoint offset_, held_;
 };

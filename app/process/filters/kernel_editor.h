@@ -12,7 +12,7 @@ class QSpinBox;
 
 class CKerStructDlg : public ui::Dialog {
  public:
-  // `opening` must fit into the grid. The list outlives the dialog, and the caller saves it.
+  // Shows the kernel `opening`, which must fit into the grid. `list` must outlive the dialog, and the caller saves it.
   CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel& opening);
   // Returns the row of the list in which the kernel was stored, or nothing if the list hasn't changed.
   std::optional<int> stored_row() const { return stored_row_; }

@@ -49,7 +49,7 @@ CKerPage::CKerPage()
       shown().row = names_->row(chosen.first());
       set_modified();
     } else if (QListWidgetItem* const item = names_->item(shown().row)) {
-      item->setSelected(true);  // the kernel that Apply would run stays marked
+      item->setSelected(true);  // if the user ends the selection, the kernel that Apply would run is selected again
     }
   });
   localise("IDD_KERPAGE");

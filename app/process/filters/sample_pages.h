@@ -1,4 +1,5 @@
-// The pages of the filter sheet for the engine's own filters. Each page shows a sample of what the chosen filter does.
+// The pages of the filter sheet for the built-in filters of the bitmap engine. Each page shows a sample of what the
+// chosen filter does.
 #pragma once
 #include "app/process/filters/filter_page.h"
 

@@ -21,7 +21,7 @@ namespace {
 enum Page { kEnhance, kEdge, kMorphological, kKernel };
 
 struct Sheet : FiltersTest {
-  // Calls `opener`. `use` gets the next dialog that opens, and must end it.
+  // Calls `opener`, which opens a dialog. `use` gets this dialog, and must close it.
   static void with_dialog(const std::function<void()>& opener, const std::function<void(QDialog&)>& use) {
     bool used = false;
     const QObject here;
@@ -213,7 +213,7 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
 }
 
 // A filter runs three times, and then the history forgets the steps before the second run. Undo may take back only the
-// third run. If it took back the second one, too, the forgotten steps would be lost with it.
+// third run. If it took back the second one, too, the picture would also lose what the forgotten steps had done.
 TEST_F(Sheet, UndoEndsWhereOlderStepsWereForgotten) {
   CScopeView& view = open(random_image(31, 27, 24));
   run(view, Cmd::Deinterlace);
@@ -356,7 +356,7 @@ TEST_F(Sheet, ANewKernelIsChosenAppliedAndKept) {
       with_dialog([&] { click(editor, "fill"); }, [](QDialog& fill) { click(fill, "ok"); });
       type(editor, "cell_3_0", "-3");
       type(editor, "cell_0_2", "0");
-      ui::control<QSpinBox>(editor, "y_offset")->setValue(8);  // the offset stays inside the grid
+      ui::control<QSpinBox>(editor, "y_offset")->setValue(8);  // the box limits this to the grid's last row
       click(editor, "ok");
     });
     EXPECT_EQ(kernels()->currentRow(), 9);

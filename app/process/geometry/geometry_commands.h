@@ -4,5 +4,5 @@
 class CScopeView;
 
 void run_rotate_command(CScopeView&);
-// Measured lengths stay true, since the calibration and the shapes change with the picture.
+// Resizes the image. Measured lengths stay true, since the calibration and the shapes change with the image.
 void run_scale_command(CScopeView&);

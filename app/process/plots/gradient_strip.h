@@ -12,7 +12,7 @@ class CColorButton;
 class CBrenlowGradient : public ui::Form {
   Q_OBJECT
  public:
-  explicit CBrenlowGradient(QWidget* parent = nullptr);  // at first the ramp is a rainbow from red to orange
+  explicit CBrenlowGradient(QWidget* parent = nullptr);  // at first the ramp runs from red through all hues to orange
   // Returns `count` colours, which begin with the start colour and end with the end colour.
   std::vector<ColorRef> BuildPalette(int count) const;
 

@@ -12,8 +12,8 @@
 
 namespace {
 
-// Calls `visit` for the points of a line that lie in the picture. After a crop shapes may lie anywhere, so only steps
-// that can meet the picture are taken.
+// Calls `visit` for the points of a line that lie in the picture. After the picture was cropped, a shape may lie far
+// outside it, so the loop takes only the steps that can meet the picture.
 template <class F>
 void walk(Point32 from, Point32 to, QSize size, F visit) {
   const int64_t start[] = {from.x, from.y}, way[] = {int64_t{to.x} - from.x, int64_t{to.y} - from.y};

@@ -26,7 +26,7 @@ namespace {
 
 constexpr int kRefreshMs = 20;
 
-// Asks which columns an export has.
+// Lets the user choose the columns of an export.
 class CChannelDlg : public ui::Dialog {
  public:
   explicit CChannelDlg(QWidget* parent) : Named(parent) {
@@ -161,7 +161,7 @@ void CProfileDlg::RefreshFromView() {
   if (view_ && view_->isVisible()) graph_->SetData(SampleLineProfile(*view_));
 }
 
-// ---- Tools
+// ---- Buttons of the tool bar
 
 void CProfileDlg::choose_background() {
   if (const auto colour = ui::choose_color(this, ui::to_color_ref(graph_->GetBackColor())))

@@ -9,7 +9,7 @@ class CGraphImpl;
 class CScopeView;
 class QToolBar;
 
-// The dialog notices all changes of its view by itself.
+// The dialog with the line profile of a view. It notices all changes of this view by itself.
 class CProfileDlg : public ui::Dialog {
  public:
   explicit CProfileDlg(QWidget* parent);

@@ -12,7 +12,8 @@
 
 namespace {
 
-// Largest number of nodes in each direction. More would be useless, since the relief takes up only half of its picture.
+// Largest number of nodes in each direction. With more nodes, several would usually share a pixel of the screen, since
+// the relief takes up only half the width of its picture.
 constexpr int kMostNodes = 512;
 
 ROW_FUNCTION void raise_to_luminance(const uint8_t* bgr, int width, uint8_t* highest) {

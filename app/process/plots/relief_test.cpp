@@ -22,7 +22,7 @@ TEST(Relief, has_the_heights_of_the_pixels_and_keeps_a_star) {
 }
 
 TEST(Relief, is_whole_and_what_stands_in_front_covers_the_rest_from_every_side) {
-  // The relief is a pillar on flat ground. The pillar reaches up to the middle of the picture.
+  // The relief is a pillar on flat ground. In the middle of each drawn picture stands the top of the pillar.
   const Relief pillar(
       testing_dib::make_indexed(40, 40, 1, [](int x, int y) { return std::abs(x - 20) < 5 && std::abs(y - 20) < 5; }));
   const ColorRef colours[] = {make_color(255, 0, 0), make_color(0, 255, 0)};

@@ -1,4 +1,4 @@
-// Shows the relief of an image above its labelled ground. The mouse turns the relief.
+// Shows an image as a relief above a ground plane, which is labelled with the image's size. The mouse turns the relief.
 #pragma once
 #include <QWidget>
 

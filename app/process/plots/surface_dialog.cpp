@@ -17,7 +17,8 @@ CSurfaceDlg::CSurfaceDlg(QWidget* parent, const PackedDib& image) : Named(parent
   auto* const side = new QFormLayout;
   const auto add_number = [&](const char* name, int minimum, int maximum, void (CSurface::*set)(float),
                               float ReliefView::*shown) {
-    // The box's arrows change the value by a tenth.
+    // The box has one decimal and counts in tenths, so its limits are ten times as large, and its arrows change the
+    // value by 0.1.
     auto* const box = add<ui::NumberBox>(name, 10 * minimum, 10 * maximum, 1);
     side->addRow(label(box), box);
     const auto good = [=] {
