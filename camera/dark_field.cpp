@@ -70,11 +70,12 @@ int common_level(const std::vector<uint8_t>& levels) {
   return static_cast<int>(level);
 }
 
-// Returns the hot pixels among the levels of a dark image. apart is the same as in HotPixels.
+// Returns the hot pixels among the levels of a dark image. `apart` is the distance between neighbouring pixels of the
+// same colour.
 HotPixels hot_pixels(const std::vector<uint8_t>& levels, int width, int height, int apart) {
   HotPixels found{.apart = apart};
   const uint64_t sum = std::accumulate(levels.begin(), levels.end(), uint64_t{0});
-  // This image is too bright for one that was taken in the dark.
+  // An image whose mean level is above kBrightestDark wasn't taken in the dark, so it isn't searched for hot pixels.
   if (sum / levels.size() > kBrightestDark) return found;
   const auto at = [width](int x, int y) { return static_cast<size_t>(y) * static_cast<size_t>(width) + x; };
   std::vector<uint8_t> hot(levels.size());

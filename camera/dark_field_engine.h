@@ -44,13 +44,14 @@ struct HotPixels {
 
 // The levels that the samples of a raw frame have when no light falls on the sensor.
 struct DarkSamples {
-  DarkSamples(std::vector<uint8_t> levels, int32_t width, int32_t height, int apart);  // apart is that of HotPixels
+  // `apart` is the distance between neighbouring samples of the same colour.
+  DarkSamples(std::vector<uint8_t> levels, int32_t width, int32_t height, int apart);
   std::vector<uint8_t> levels;  // has a level for each sample, at a depth of 8 bits
   int common = 0;               // nine of ten samples have this level or a higher one
   HotPixels hot;
 };
 
-// The correction of one stream. Any thread may call it.
+// The dark-field correction of one stream. Any thread may call it.
 class IDfcBaseImpl {
  public:
   IDfcBaseImpl() = default;
@@ -75,7 +76,7 @@ class IDfcBaseImpl {
   HRESULT import_image(const char16_t* path);
 
   // Adds a raw frame to a running capture. Must be called with every raw frame of a camera whose `apart` isn't 0. The
-  // samples are scaled to 16 bits, and rows are padded to 4 bytes.
+  // caller has scaled the samples to 16 bits, and padded the rows to 4 bytes.
   void add_samples(const uint8_t* frame, int32_t width, int32_t height);
   // Returns what the caller must subtract from the samples of a raw frame, or null if there is nothing to subtract.
   std::shared_ptr<const DarkSamples> samples(int32_t width, int32_t height) const;
@@ -104,9 +105,10 @@ class IDfcBaseImpl {
   // Sums of the captured frames, whose samples are scaled to 16 bits; null unless a capture runs.
   std::unique_ptr<uint32_t[], FreeBlock> sums_ GUARDED_BY(lock_);
   DarkImage image_ GUARDED_BY(lock_);
-  // The next two are made of image_, and only one of them is in use.
-  std::shared_ptr<const DarkSamples> dark_samples_ GUARDED_BY(lock_);  // for an image that was captured from samples
-  HotPixels hot_ GUARDED_BY(lock_);                                    // for an image that was captured from pictures
+  // The next two are made from image_, and only one of them is in use: dark_samples_ if the image was captured from raw
+  // samples, or hot_ if it was captured from pictures.
+  std::shared_ptr<const DarkSamples> dark_samples_ GUARDED_BY(lock_);
+  HotPixels hot_ GUARDED_BY(lock_);
   DfcCallback callback_ GUARDED_BY(lock_) = nullptr;
   void* context_ GUARDED_BY(lock_) = nullptr;
   int32_t width_ GUARDED_BY(lock_) = 0, height_ GUARDED_BY(lock_) = 0;

@@ -54,7 +54,7 @@ TEST_F(DarkField, AveragesAndCorrects) {
     memset(pixel(p, 2, 1), 200, 3);  // sets a hot pixel
     const Picture before = p;
     frame(p);
-    EXPECT_EQ(p, before);  // the frame is counted, not corrected
+    EXPECT_EQ(p, before);  // the frame counts for the correction image, but isn't corrected itself
   }
   EXPECT_EQ(heard.calls,
             (std::vector<std::array<int, 4>>{{1, 3, 0, 0}, {2, 3, 0, 0}, {kWidth, kHeight, kWidth, kHeight}}));
@@ -76,7 +76,7 @@ TEST_F(DarkField, AveragesAndCorrects) {
 }
 
 TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
-  // A hot pixel is more than 16 above its surroundings.
+  // A pixel is hot if it is more than 16 levels above the pixels around it.
   const struct {
     uint8_t level, spot;
     bool hot;
@@ -117,8 +117,9 @@ TEST(HotPixels, GoWithoutTheGlowAroundThem) {
   EXPECT_EQ(picture, wanted);
 }
 
-// An image that was captured from samples is subtracted from samples, even after it was exported or taken out and put
-// back. Other images, such as those of earlier versions, are subtracted from pictures.
+// A correction image that was captured from raw samples is subtracted from raw samples, even after it was exported or
+// taken out and put back. Other correction images, such as those of earlier versions, are subtracted from finished
+// pictures.
 TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   IDfcBaseImpl camera(kWidth, kHeight, 2);
   camera.enable(true);
@@ -149,7 +150,7 @@ TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   ASSERT_EQ(camera.import_image(name.c_str()), S_OK);
   EXPECT_EQ(levels(camera), frame);
 
-  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // this engine gets only pictures, no samples
+  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // this engine gets only pictures, so it has no levels for samples
   dfc.enable(true);
   EXPECT_EQ(levels(dfc), Picture());
 }

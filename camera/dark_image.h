@@ -1,4 +1,5 @@
-// The correction image of a dark field.
+// The memory of a correction image, which shows what a sensor delivers without light. It is subtracted from later
+// frames.
 #pragma once
 #include <cstdint>
 #include <cstdlib>

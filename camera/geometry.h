@@ -12,7 +12,8 @@ struct PictureRect {
   bool operator==(const PictureRect&) const = default;
 };
 
-// A rectangle whose rows count as the camera sends them: top is the first raw row, which is the lowest of the picture.
+// A rectangle whose rows are counted in the order in which the camera sends them: top is the first raw row, which is
+// the lowest of the picture.
 struct RawRect {
   int32_t left = 0, top = 0, right = 0, bottom = 0;
   int32_t width() const { return right - left; }
@@ -21,7 +22,8 @@ struct RawRect {
   bool operator==(const RawRect&) const = default;
 };
 
-// frame_height is the height of the frame in which the rectangle lies.
+// These functions convert between the two ways of counting rows. frame_height is the height of the frame in which the
+// rectangle lies.
 constexpr PictureRect to_picture(RawRect r, int32_t frame_height) {
   return {r.left, frame_height - r.bottom, r.right, frame_height - r.top};
 }

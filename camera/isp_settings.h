@@ -35,17 +35,18 @@ struct IspSettings {
   uint8_t ae_target = 120;       // from 16 to 220
   uint16_t gain = 100;           // in percent
   uint32_t ae_enabled = 0;
-  uint32_t exposure_time = 10000;      // in microseconds
-  int32_t hue = 0;                     // from -180 to 180
-  int32_t saturation = 128;            // from 0 to 255
-  int32_t brightness = 0;              // from -64 to 64
-  int32_t contrast = 0;                // from -100 to 100
-  int32_t gamma = 100;                 // from 20 to 180; higher values darken
-  int32_t monochrome = 0;              // 1 for grey output, and always 1 for a monochrome camera
-  uint32_t mirror = 0;                 // bit 0 mirrors horizontally, bit 1 vertically
-  int32_t temperature = 6503;          // 2000 to 15000 kelvin. In RGB-gain mode it holds red gain | green gain << 16.
-  int32_t tint = 1000;                 // 200 to 2500. In RGB-gain mode it holds the blue gain.
-  std::array<uint8_t, 4> level_low{};  // in the order blue, green, red, grey
+  uint32_t exposure_time = 10000;  // in microseconds
+  int32_t hue = 0;                 // from -180 to 180
+  int32_t saturation = 128;        // from 0 to 255
+  int32_t brightness = 0;          // from -64 to 64
+  int32_t contrast = 0;            // from -100 to 100
+  int32_t gamma = 100;             // from 20 to 180; higher values darken
+  int32_t monochrome = 0;          // 1 for grey output, and always 1 for a monochrome camera
+  uint32_t mirror = 0;             // bit 0 mirrors horizontally, bit 1 vertically
+  int32_t temperature = 6503;      // 2000 to 15000 kelvin. In RGB-gain mode it holds red gain | green gain << 16.
+  int32_t tint = 1000;             // 200 to 2500. In RGB-gain mode it holds the blue gain.
+  // Levels of blue, green, red and grey that become black; level_high has those that become white.
+  std::array<uint8_t, 4> level_low{};
   std::array<uint8_t, 4> level_high{255, 255, 255, 255};
   UnitRect ae_rect, awb_rect;
   int32_t vignetting = 0;

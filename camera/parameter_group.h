@@ -32,4 +32,4 @@ enum PgtError : int32_t {
   kPgtProduct = -6,  // the file belongs to another model
 };
 
-constexpr size_t kPgtNameUnits = 127, kPgtProductUnits = 31;  // longer texts are cut to these lengths
+constexpr size_t kPgtNameUnits = 127, kPgtProductUnits = 31;  // in UTF-16 units; longer texts are cut to these lengths

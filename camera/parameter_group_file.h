@@ -1,5 +1,5 @@
-// Functions for the names of parameter groups, and for the blob of bytes in which files and the settings store hold
-// groups. Callers of the camera libraries don't use them.
+// Functions for the names of parameter groups, and for the binary form in which groups are saved in files and in the
+// settings. Programs that call the camera libraries don't need these functions.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -8,7 +8,7 @@
 
 #include "camera/parameter_group.h"
 
-// Returns a record whose bytes are all zero, unlike those of a new PgtRecord.
+// Returns the record that stands for a missing group: all its bytes are zero, unlike those of a new PgtRecord.
 PgtRecord pgt_no_record();
 std::u16string_view pgt_name(const PgtRecord&);
 void pgt_set_name(PgtRecord&, std::u16string_view name);

@@ -22,7 +22,8 @@ struct Setting {
   bool noise = true;
   std::string cover;  // the lens is covered while this file exists
 
-  // Reads ZENTRIX_SIM_SCENE (chart, slide, stars, planet), ZENTRIX_SIM_NOISE (0 for no noise) and ZENTRIX_SIM_COVER.
+  // Returns the settings from the environment variables ZENTRIX_SIM_SCENE (chart, slide, stars, planet),
+  // ZENTRIX_SIM_NOISE (0 for no noise) and ZENTRIX_SIM_COVER.
   static Setting of_environment();
   bool covered() const;
   bool night() const { return subject == Subject::Stars || subject == Subject::Planet; }
@@ -42,7 +43,7 @@ class Scene {
   // is 1.
   virtual void row(int colour, int x, int y, std::span<float> out) const = 0;
 };
-// Returns the scene as a sensor of this size sees it, or null for the chart.
+// Returns the scene as a sensor of this size sees it, or null for Subject::Chart, which has no Scene.
 std::unique_ptr<Scene> make_scene(Subject, int width, int height);
 
 // The signal that a sensor adds to the light, where white is 1: an offset, a few warm pixels, and noise. The simulated

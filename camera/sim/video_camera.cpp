@@ -9,7 +9,8 @@
 namespace sim {
 namespace {
 
-// kFullExposure is the exposure time, in microseconds, at which white reaches the greatest level.
+// kNeutralKelvin is the colour temperature at which red and blue get the same gain. kFullExposure is the exposure time,
+// in microseconds, at which white reaches the greatest level.
 constexpr double kNeutralKelvin = 6500, kFullExposure = 16000;
 constexpr int kTones = 1024;
 using Matrix = std::array<std::array<float, 3>, 3>;  // rows and columns are in the order blue, green, red

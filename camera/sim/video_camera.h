@@ -61,7 +61,7 @@ class VideoCamera {
   std::unique_ptr<Scene> scene_;
   int width_ = 0, height_ = 0;
   uint32_t number_ = 0;
-  std::array<std::vector<float>, 3> planes_;  // samples of the sensor, before they are limited to white
+  std::array<std::vector<float>, 3> planes_;  // the sensor's samples of each colour, which may exceed white
 };
 
 }  // namespace sim

@@ -84,7 +84,7 @@ HRESULT BaseImpl::put_ChromeCallback(ZENTRIX_CALLBACK callback, void* ctx) {
 
 // ---- The stream
 
-// Cameras without still sizes give stills of the live size.
+// Returns the index of the chosen size for stills. Cameras without still sizes take stills of the live size.
 uint32_t BaseImpl::still_size() const {
   return helper_->model().still ? still_.load() : helper_->ResolutionIndex();
 }

@@ -66,7 +66,7 @@ class CameraCallbacks final : public ZentrixImplCallback {
 
   // CameraStream calls begin() when the stream starts, and end() when it ends.
   void begin(const ZentrixStart&);
-  void end();  // after this call the caller may delete what the callbacks of the stream use
+  void end();  // removes the callbacks of the stream, so the program may then delete what they use
   bool any_of_stream() const { return data.get() || frame.get() || event.get() || window_; }
 
   template <class F, class... A>

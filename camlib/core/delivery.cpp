@@ -41,7 +41,7 @@ void CameraStream::deliver_frames() {
     }
     CameraBuffer& slot = *filled_.front();
     filled_.erase(filled_.begin());
-    const bool still = !snaps_.empty();  // stills of other sizes were taken above, so this one has the live size
+    const bool still = !snaps_.empty();  // stills of other sizes are handled above, so this one has the live size
     lock.unlock();
     follow_priority(priority);
     const bool done = deliver(slot, still);

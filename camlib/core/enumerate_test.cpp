@@ -68,7 +68,7 @@ TEST(Enumerate, WhatOpens) {
   sim_remove_all();
 }
 
-// ---- Every function
+// ---- All exported functions, without a camera and with senseless arguments
 
 template <class... A>
 void without_camera(const char* name, HRESULT (*function)(HZentrix, A...)) {
@@ -79,7 +79,7 @@ void without_camera(const char*, void (*close)(HZentrix)) {
   close(nullptr);
 }
 template <class R, class... A>
-void without_camera(const char*, R (*)(A...)) {}  // Functions of other types need no camera.
+void without_camera(const char*, R (*)(A...)) {}  // not called: functions of other types work without a camera
 
 TEST(Exports, RefuseToWorkWithoutACamera) {
 #define CALL(result, name, arguments) without_camera(#name, name);

@@ -227,7 +227,7 @@ CALL3(write_EEPROM, uint32_t, const uint8_t*, uint32_t)
 CALL4(put_Roi, int, int, int, int)
 CALL4(get_Roi, int*, int*, int*, int*)
 
-// These functions belong to the camera's other interfaces.
+// These macros define the functions that belong to the camera's other interfaces.
 #define FACE0(Face, name) \
   HRESULT Zentrix_##name(HZentrix c) { \
     return call(c, kIid##Face, &I##Face::name); \

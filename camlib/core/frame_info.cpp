@@ -9,12 +9,13 @@ struct Last {
   uint64_t stream;  // number of the stream that the image came from, or 0 if there is no image
   Taken taken;
 };
-// Exposure, gain and scale of the image that this thread got last. callbacks.cpp explains initial-exec at t_inside.
+// Exposure, gain and scale of the image that this thread got last. Without initial-exec, the thread sanitizer would
+// report races here (see t_inside in callbacks.cpp).
 [[gnu::tls_model("initial-exec")]] thread_local Last t_last;
 }  // namespace
 
-// Returns the temperature, which is read every few seconds only: it changes slowly, and a reading takes several
-// requests.
+// Returns the sensor's temperature in tenths of a degree Celsius, or INT16_MIN if it isn't known. The camera is asked
+// only every few seconds, since the temperature changes slowly and a reading takes several requests.
 int16_t CameraStream::recent_temperature() {
   const uint64_t now = platform::tick_ms();
   if (const uint64_t before = measured_ms_; before == 0 || now - before > kTemperatureMs) {

@@ -1,4 +1,5 @@
-// The guide port for programs that open no camera. It belongs to a camera, or to a USB adapter that speaks HID reports.
+// Steers a telescope's mount through a guide port, for programs that open no camera. The port belongs to a camera, or
+// to a USB adapter that takes HID reports.
 #include <algorithm>
 #include <memory>
 #include <new>

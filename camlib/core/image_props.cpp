@@ -325,7 +325,7 @@ HRESULT BaseImpl::get_BlackBalance(uint16_t level[3]) {
   return S_OK;
 }
 
-// One-push balances measure the next frame, and then call the callback once.
+// The next three functions start a one-push balance, which measures the next frame and then calls the callback once.
 HRESULT BaseImpl::put_TempTintInit(ZENTRIX_TEMPTINT_CALLBACK callback, void* ctx) {
   if (helper_->has(ZENTRIX_FLAG_MONO)) return E_NOTIMPL;
   if (!stream_.frames_come()) return E_UNEXPECTED;
@@ -346,7 +346,7 @@ HRESULT BaseImpl::AbbOnePush(ZENTRIX_BLACK_CALLBACK callback, void* ctx) {
   return done(isp_start_black_balance(helper_->pipeline().get()), E_UNEXPECTED);
 }
 
-// ---- Histograms, and the stages of the pipeline
+// ---- Histograms, and which steps of the processing are switched on
 
 HRESULT BaseImpl::GetHistogram(ZENTRIX_HISTOGRAM_CALLBACK callback, void* ctx) {
   return GetHistogramEx(callback, ctx, every_histogram_ ? ZENTRIX_HISTOGRAM_EVERY_FRAME : ZENTRIX_HISTOGRAM_NEXT_FRAME);

@@ -17,9 +17,11 @@
 namespace {
 
 constexpr int kProcessors = 8;
-constexpr int kBusy = 18;  // load in percent from which on the spinning thread lets other threads run first
+// A thread spins to keep a processor awake. If the load of the whole system reaches this many percent, this thread lets
+// others run first.
+constexpr int kBusy = 18;
 
-// The watching thread may get no processor for seconds, so nobody waits for it to end. It takes no lock, and ends by
+// The spinning thread may get no processor for seconds, so nobody waits for it to end. It takes no lock, and ends by
 // itself when g_turn changes.
 platform::Mutex g_lock;
 int g_users GUARDED_BY(g_lock) = 0;
@@ -68,7 +70,8 @@ int system_load(const SystemTimes& from, const SystemTimes& to) {
 LoadWatcher::LoadWatcher() {
   platform::Lock guard(g_lock);
   if (g_users++ > 0 || platform::processor_count() < kProcessors) return;
-  guarded([] { std::thread(watch, g_turn.load()).detach(); });  // the stream also works without this thread
+  // If the thread can't be started, the stream works without it.
+  guarded([] { std::thread(watch, g_turn.load()).detach(); });
 }
 
 LoadWatcher::~LoadWatcher() {

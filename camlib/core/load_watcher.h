@@ -17,4 +17,5 @@ class LoadWatcher {
 struct SystemTimes {
   long long kernel = 0, user = 0, idle = 0;
 };
-int system_load(const SystemTimes& from, const SystemTimes& to);  // returns the load in percent
+// Returns the load between these two times, in percent.
+int system_load(const SystemTimes& from, const SystemTimes& to);

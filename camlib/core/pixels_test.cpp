@@ -139,7 +139,8 @@ TEST(PullImage, EveryFormatInTheBitsItAllows) {
       EXPECT_EQ(out, expected->second);
     }
   }
-  uint8_t grey[2];  // a monochrome camera has three equal colours, and the first one is copied without rounding
+  // A monochrome camera has three equal colours: one of them must be copied, since a weighted sum may be off by one.
+  uint8_t grey[2];
   copy_picture(one_row(IspFormat::Rgb24, {255, 255, 255, 3, 3, 3}, 2), true, grey, 8, 2);
   EXPECT_THAT(grey, ElementsAre(255, 3));
 }
@@ -222,7 +223,8 @@ TEST(RawImages, OverrunNoBufferForBytes) {
     std::vector<uint8_t> room(static_cast<size_t>(width * height * 2));
     for (const auto& [bits, fits] : {std::pair{8, !high}, {12, true}, {16, true}}) {
       HRESULT result;
-      // E_FAIL tells that no image waits; a refused image still waits for the next pull, but raises no further event.
+      // Waits for an image only if the pull finds none (E_FAIL). An image that was refused in the previous case is
+      // still there, and raises no further event.
       do {
         result = Zentrix_PullImage(c.camera, room.data(), bits, nullptr, nullptr);
       } while (result == E_FAIL && c.wait(ZENTRIX_EVENT_IMAGE));
@@ -231,8 +233,8 @@ TEST(RawImages, OverrunNoBufferForBytes) {
   }
 }
 
-// Size 1 of this camera has 640 x 480 pixels, but its raw frames have 2048 x 240 samples, which don't fit into a buffer
-// for the pixels alone.
+// Size 1 of this camera has 640 x 480 pixels, but its raw frames have 2048 x 240 samples. Zentrix_PullImage must refuse
+// to copy them, since the caller's buffer may only have room for 640 x 480 samples.
 TEST(RawImages, OverrunNoBufferOfTheSize) {
   OpenCameraForTest c(u"Usb2FpgaCcdA3M1");
   Zentrix_put_Option(c.camera, ZENTRIX_OPTION_RAW, 1);
@@ -264,7 +266,8 @@ TEST(Region, IsThatPartOfTheWholePicture) {
     EXPECT_THAT((std::array{x, y, width, height}), ElementsAre(102, 56, 64, 48));
     const auto part = pull_raw(c, &width, &height);
     ASSERT_EQ(std::pair(width, height), std::pair(64, 48));
-    // A part of the scene moves from frame to frame. Only the rows without it can be equal.
+    // `whole` and `part` are from different frames, and something moves in the scene. Only the rows that don't show it
+    // can be equal.
     int alike = 0;
     for (int row = 0; row < 48; row++) {
       const size_t raw_row = static_cast<size_t>(full_height - 56 - 48 + row);
@@ -275,7 +278,8 @@ TEST(Region, IsThatPartOfTheWholePicture) {
   }
 }
 
-// At their second size these cameras send raw frames that are wider and lower than the picture.
+// At their second size these cameras send raw frames that are wider than the picture, and not as high. A region must
+// show the right part of the picture all the same.
 TEST(Region, OfAFieldReadCcdAtItsSmallSize) {
   constexpr int kX = 142, kY = 106, kWidth = 282, kHeight = 210;
   for (const char16_t* model : {u"Usb2FpgaCcdA3M1", u"Usb2FpgaCcdA4M9", u"Usb2FpgaCcdA5M0"}) {
@@ -314,8 +318,8 @@ TEST(PullImage, PitchZeroPadsNoRow) {
   EXPECT_THAT(std::vector(image.begin() + 18 * 16 * 3, image.end()), testing::Each(0xA5));
 }
 
-// Buffers must be large enough for raw images with 16-bit samples, though the chosen format has 8 bits, and for
-// pictures that are turned by 90 degrees.
+// The library's buffers must be large enough for raw images with 16-bit samples, though the chosen format has 8 bits,
+// and for pictures that are turned by 90 degrees.
 TEST(Images, FitTheirBuffers) {
   OpenCameraForTest c(u"Usb3SonyCmos2M3Alt");
   Zentrix_put_AutoExpoEnable(c.camera, 0);

@@ -95,7 +95,9 @@ HRESULT BaseImpl::put_Roi(int x, int y, int width, int height) {
   const std::optional<RawRect> roi = region(x, y, width, height);
   if (!roi) return E_INVALIDARG;
   CEzusb& usb = helper_->usb();
-  const bool kept = !helper_->key().empty();  // a camera whose settings are stored changes its region without a restart
+  // Whether the camera was opened with a prefix that makes the library store its settings ("$" or "!"). Only such a
+  // camera changes its region without a restart of the stream.
+  const bool kept = !helper_->key().empty();
   if (!kept && callbacks_.inside()) return RPC_E_WRONG_THREAD;
   if (usb.requested_roi() == *roi) return S_OK;
   const auto change = [&] {  // the size may have changed since the check above

@@ -10,8 +10,8 @@
 
 namespace {
 
-// One thread sets regions for the largest size, while another one starts the stream at smaller sizes, too. The address
-// sanitizer reports any picture that is larger than its block.
+// One thread sets regions for the largest size, while another one starts the stream at smaller sizes, too. No picture
+// may become larger than its block; the address sanitizer would report it.
 TEST(ChangedRegion, OfTheLargeSizeNeverReachesAStreamOfASmallOne) {
   // A camera opened with "@" restarts for a new region, one with "$" changes it while it streams.
   for (const char16_t* prefix : {u"@", u"$"}) {

@@ -1,4 +1,4 @@
-// Delivers a frame, from the raw samples to the caller's image.
+// Makes images from the raw samples of frames, and delivers them to the program that uses the library.
 #include <algorithm>
 #include <cstring>
 
@@ -22,7 +22,7 @@ CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   size_t bytes = slot.bytes;
   RawFrame f{.high_depth = slot.high_depth, .wanted = slot.wanted};
   if (slot.roi) {
-    // This region reaches beyond the present size, so it was asked for before the size changed. The frame can't be
+    // If the region reaches beyond the present size, it was asked for before the size changed, and the frame can't be
     // used.
     if (slot.wanted.right > size().width || slot.wanted.bottom > size().height) return {};
     f.region = to_picture(slot.wanted, size().height);
@@ -88,7 +88,7 @@ bool CameraStream::render(const RawFrame& f, std::span<uint8_t> picture, bool de
                            f.binning, f.added, deep);
 }
 
-// ---- Passing the image to the caller
+// ---- Delivering images to the application
 
 bool CameraStream::deliver(CameraBuffer& slot, bool still) {
   // The limit of the frame rate drops only frames of the video. Stills and triggered frames are always delivered, since
@@ -107,7 +107,7 @@ bool CameraStream::deliver(CameraBuffer& slot, bool still) {
   return pushes_ ? push(frame, still) : queue(frame, slot, still);
 }
 
-// Sends a frame to the graphics processor, where it waits for RunOclFrame.
+// Sends a frame to the graphics processor, where it waits until the program calls RunOclFrame.
 bool CameraStream::upload(const RawFrame& frame) {
   const std::shared_ptr<IspPipeline> p = helper_.pipeline();
   if (settings.newest && !helper_.IsTriggerMode()) isp_drop_uploaded(p.get());

@@ -78,8 +78,9 @@ TEST(Shortage, OfFileDescriptors) {
   EXPECT_EQ(second, nullptr);
 }
 
-// Groups are stored while no file may grow, as if the disk were full. This limit holds for the whole process, so the
-// test runs in a process of its own, with a settings file of its own.
+// Parameter groups are stored while no file may grow, as if the disk were full. Each call must report the failure, and
+// the groups must stay as they were. The limit holds for the whole process, so the test runs in a process of its own,
+// with a settings file of its own.
 TEST(Shortage, OfRoomForParameterGroups) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto fills_the_disk = [] {

@@ -79,8 +79,8 @@ TEST(PushMode, WritesWhereTheCallerSaysAndTellsOfTheEnd) {
   }
 }
 
-// At its second size this camera makes 640 x 480 pixels from 2048 x 240 samples. There the frame callback gets no
-// samples.
+// At its second size this camera makes 640 x 480 pixels from 2048 x 240 samples. There the frame callback must get no
+// samples, since programs expect one for each pixel.
 TEST(PushMode, SamplesComeOnlyWhereEachPixelHasOne) {
   OpenCameraForTest c(u"Usb2FpgaCcdA3M1");
   struct Seen {
@@ -270,7 +270,8 @@ TEST(SnapSync, GivesAStillAndEndsWithTheStream) {
 }
 
 TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
-  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");  // this camera changes its region without a restart
+  // "$" makes the library store the settings, and then put_Roi needs no restart.
+  OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 64, 64), S_OK);
   int width = 0, height = 0;
@@ -283,7 +284,7 @@ TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
     ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE)) << "the live picture goes on with its region";
   }
 
-  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // in the pause the sensor keeps its old region
+  ASSERT_EQ(Zentrix_Pause(c.camera, 1), S_OK);  // the paused sensor keeps its old region, but a still must work
   ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 0, 0), S_OK);
   EXPECT_EQ(c.camera->SnapSync(image.data(), image.size(), nullptr), S_OK);
 }
@@ -291,7 +292,9 @@ TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
 // ---- When things go wrong
 
 TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
-  OpenCameraForTest c(u"Usb2CmosF3M1Rev2", u"$");  // this camera changes its region without a restart
+  // "$" makes the library store the settings; then put_Roi needs no restart, and must succeed even while the camera is
+  // unplugged.
+  OpenCameraForTest c(u"Usb2CmosF3M1Rev2", u"$");
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));
   ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_TRIGGER, 1), S_OK);

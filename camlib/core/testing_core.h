@@ -19,7 +19,8 @@ Face* face_of(HZentrix camera, const Guid& id) {
 }
 
 struct OpenCameraForTest {
-  // For prefix see Zentrix_Open. With "@" settings aren't kept, and white balance is set by gains.
+  // `prefix` is the character before the id in the call of Zentrix_Open. With "@" settings aren't kept, and white
+  // balance is set by gains.
   explicit OpenCameraForTest(std::u16string_view model, const char16_t* prefix = u"@") : sim(sim_plug(model)) {
     reopen(prefix);
   }

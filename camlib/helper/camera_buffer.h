@@ -1,8 +1,8 @@
 // One raw frame on its way from the camera to the picture.
 //
 // The camera object owns three such buffers, its slots. The grab thread fills a slot through the helper
-// (PLHlperBase::GrabOne); the delivery thread renders the frame and gives the slot back. While one of the two holds a
-// slot, nobody else touches it.
+// (PLHlperBase::GrabOne); the delivery thread renders the frame and gives the slot back. While one of these threads
+// holds a slot, nobody else touches it.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -93,8 +93,8 @@ std::span<const IspDefect> PLHlperBase::pixel_list(uint32_t row) const {
   return pixel_lists_[row];
 }
 
-// Returns the readout row of a size (see MemberInfo::rows). If a size can be read by binning and by skipping, it has a
-// row for each way.
+// Returns the number of the way in which the sensor is read at this size (see MemberInfo::rows). A size that can be
+// read by binning and by skipping has two such numbers.
 uint32_t PLHlperBase::GetResolutionRow(uint32_t index) const {
   return index == 0 || !has(ZENTRIX_FLAG_BINSKIP) ? index : 2 * index - (skip_ ? 0 : 1);
 }

@@ -22,7 +22,7 @@ struct ResolutionEntry {
 };
 
 struct MemberInfo {
-  const char16_t* name;             // has at most 22 units, so that "(USB2.0)" and a number fit behind it
+  const char16_t* name;  // the model's name; at most 22 characters, so that "(USB2.0)" and a number fit behind it
   std::array<uint16_t, 2> product;  // the model's USB product ids; 0 fills an unused place
   // The product ids that a USB3 camera has at a USB2 port, for its second row in the model table.
   std::array<uint16_t, 2> product_usb2{};
@@ -39,12 +39,12 @@ struct MemberInfo {
   std::array<ResolutionEntry, 3> size;  // the largest size comes first
   float pitch;                          // width of a pixel of the full picture, in micrometers
   uint32_t transfer;                    // size of a transfer buffer in bytes
-  uint32_t max_frame;                   // bytes of the largest raw frame, with what comes behind its samples
+  uint32_t max_frame;                   // bytes of the largest raw frame, including those behind its samples
   IspRange<uint32_t> exposure;          // in microseconds
   IspRange<uint16_t> gain;              // in percent
   std::array<uint16_t, 3> wb{};  // gains of red, green and blue at first, where 256 is unity; 0 stands for no gains
   const ColorMatrix* matrix = nullptr;
-  const ToneCurve* tone = nullptr;  // the linear table that is used until a caller sets one
+  const ToneCurve* tone = nullptr;  // the table that is used until a caller sets one with Zentrix_put_Linear
   bool pulse = true;                // whether opening the device arms the stream, stops it and arms it again
   struct Grab {                     // How most sensors read a frame.
     uint32_t packet = 0;  // size of a read in bytes; if it is 0, a read takes rows_per_packet rows of the raw frame

@@ -143,8 +143,8 @@ void PLHlperBase::ApplyColorMatrix() {
     if (std::abs(sum - 1) > 0.01 && sum != 0)
       for (size_t i = row; i < row + 3; i++) m[i] /= sum;
   }
-  // The matrix is also sent while hue and saturation are neutral. Otherwise the colours would jump when the user first
-  // moves one of their sliders.
+  // While the matrix is switched on, it must be used even if hue and saturation are neutral; the last argument asks for
+  // that. Otherwise the colours would jump when the user first moves the hue or the saturation slider.
   isp_put_color_matrix(pipeline().get(), m, matrix_on_);
 }
 

@@ -54,7 +54,8 @@ PLHlperBase::PLHlperBase(CEzusb& usb, const MemberInfo& info, const CameraOpen& 
     }
   }
   CreatePipeline(false, nullptr);
-  // The first pipeline always has 8 bits, but it has read from the store whether the depth should be higher.
+  // The first pipeline always has 8 bits. If the stored settings that it has read ask for a higher depth, another
+  // pipeline replaces it.
   if (IsHighBitDepth()) CreatePipeline(true, nullptr);
   if (!pipeline_) throw std::bad_alloc();
   if (has(ZENTRIX_FLAG_TRIGGER))
@@ -224,7 +225,7 @@ void PLHlperBase::ApplyModeExpoTime() {
   put_ExpoTime(get_ModeExpoTime(IsTriggerMode()));
 }
 
-// ---- Speed and sampling
+// ---- Speed, and binning or skipping
 
 void PLHlperBase::SetSpeed(uint16_t level, bool force) {
   level = std::min<uint16_t>(level, info_.max_speed);
@@ -281,7 +282,7 @@ void PLHlperBase::StopCooling() {
   if (has(ZENTRIX_FLAG_FAN)) SetFan(0);
 }
 
-// ---- Sensor levels
+// ---- Black level, conversion gain, depth and white balance
 
 int PLHlperBase::sensor_depth() const {
   return has(ZENTRIX_FLAG_BITDEPTH10)   ? 10
@@ -361,8 +362,8 @@ HRESULT PLHlperBase::put_ABBRect(const PictureRect* rect) {
   return put_rect(rect, {IspArea::BlackBalance});
 }
 
-// The camera measures only within the window of the sensor that it sends. A rectangle that isn't wholly inside this
-// window is not sent to the camera.
+// Sends a measuring rectangle to the camera. The camera measures only in the part of the frame that it sends, so this
+// function does nothing if the rectangle isn't wholly inside this part.
 void PLHlperBase::send_rect_to_isp(IspArea area) {
   const ResolutionEntry& size = info_.size[index_];
   const RawRect rect = to_raw(isp_get_rect(pipeline().get(), area), size.height);
@@ -384,7 +385,7 @@ void PLHlperBase::SendRectsToIsp() {
   send_rect_to_isp(IspArea::Exposure);
 }
 
-// ---- Identity of the model
+// ---- Facts about the camera, and the stages of image processing
 
 uint32_t PLHlperBase::GetRawFourCC(int x, int y) const {
   if (has(ZENTRIX_FLAG_MONO)) return make_fourcc('Y', 'Y', 'Y', 'Y');
@@ -414,7 +415,8 @@ HRESULT PLHlperBase::put_ProcessMode(int mode) {
   return put_ProcessFlag(mode == 0 ? 0xFF : 0x01);
 }
 
-// Chooses the stages of the pipeline that run. Cameras with an image processor get these flags, too.
+// Chooses the stages of the pipeline that run. `stages` has a bit for each. Cameras that process images themselves are
+// told as well.
 HRESULT PLHlperBase::put_ProcessFlag(uint8_t stages) {
   if (has(ZENTRIX_FLAG_ISP)) {
     usb_.IspEnWB(stages & kIspWhiteBalance);

@@ -73,7 +73,7 @@ TEST(Exposure, LimitsOnlyNarrowUntilTheNextStart) {
   PLHlperBase& helper = *camera.helper;
   const std::vector<uint8_t> dark(1024 * 768);
   const struct {
-    uint32_t limit, now, after_start;  // all three in microseconds
+    uint32_t limit, now, after_start;  // the limit, and the longest exposures that result from it, in microseconds
   } cases[] = {{0, 350000, 2000000}, {500000, 500000, 500000}, {900000, 500000, 900000}, {1, 244, 244}};
   const auto longest = [&] {
     helper.put_AutoExpoEnable(true);
@@ -136,7 +136,7 @@ TEST(DataBlock, MakesUpASerialNumberThatIsNone) {
 }
 
 // The data block is cut off at many places, and changed at random. Its lengths, sizes and counts come from the camera,
-// and may all be wrong.
+// and may all be wrong. The camera must still give frames.
 TEST(DataBlock, SurvivesEveryTruncationAndChange) {
   const std::vector<uint8_t> good = make_data_block(kSerial, Defects{{{300, 300}}, {{10, 10}, {900, 700}}, {}});
   const auto feed = [](std::vector<uint8_t> block) {

@@ -40,7 +40,7 @@ const void* const kZentrixOnDevice = reinterpret_cast<const void*>(1);
 struct ZentrixStart {
   ZENTRIX_DATA_CALLBACK data = nullptr;
   ZENTRIX_FRAME_CALLBACK frame = nullptr;    // used only if data is null
-  ZENTRIX_BUFFER_CALLBACK buffer = nullptr;  // may be null
+  ZENTRIX_BUFFER_CALLBACK buffer = nullptr;  // provides the memory for images; may be null
   void* ctx = nullptr;                       // passed to these three callbacks
   ZENTRIX_EVENT_CALLBACK event = nullptr;
   void* event_ctx = nullptr;
@@ -71,7 +71,7 @@ struct IZentrix : IUnknown {
   virtual HRESULT get_AutoExpoTarget(uint16_t* target) = 0;
   virtual HRESULT put_AutoExpoTarget(uint16_t target) = 0;
   virtual HRESULT AwbInit(ZENTRIX_WBGAIN_CALLBACK callback, void* ctx) = 0;
-  // Sets the measuring rectangles of white balance, exposure and black balance.
+  // Makes this rectangle the measuring rectangle of white balance, exposure and black balance.
   virtual HRESULT put_AuxRect(const ZentrixRect* rect) = 0;
   virtual HRESULT get_AuxRect(ZentrixRect* rect) = 0;  // gets the measuring rectangle of the white balance
   // 1 makes the live picture show the measuring rectangle of the exposure.
@@ -211,11 +211,12 @@ struct IZentrix : IUnknown {
   virtual HRESULT ST4PlusGuideState() = 0;             // returns 1 while a pulse runs, else 0
   virtual HRESULT put_FrameRateLimitOff(int off) = 0;  // position 140 in the vtable
   // The next three functions are for live pictures that are drawn on the graphics processor: see ZentrixSharedTexture.
-  // get_OclActive returns whether they are drawn there.
+  // get_OclActive returns whether live pictures are drawn there at present.
   virtual bool get_OclActive() = 0;
   // Changes the texture for live pictures. If it is null, they are drawn on the CPU. The call restarts the camera.
   virtual HRESULT put_SharedTexture(const ZentrixSharedTexture* texture) = 0;
-  virtual bool RunOclFrame() = 0;  // returns false if no frame waits or the device failed
+  // Draws the oldest waiting frame into the texture; returns false if none waits or the device failed.
+  virtual bool RunOclFrame() = 0;
 
  protected:
   ~IZentrix() = default;
@@ -292,8 +293,9 @@ struct IZentrixProcessFlag : IUnknown {
  protected:
   ~IZentrixProcessFlag() = default;
 };
-// Named groups of settings. If the camera was opened with "$" or "!", the groups are kept for its model ("$" and "!"
-// have groups of their own), and applying a group leaves the vignetting as it is.
+// Named groups of settings. If the camera was opened with the prefix "$" or "!", the groups are stored for its model,
+// separately for each of the two prefixes, and applying a group leaves the vignetting as it is. Otherwise the groups
+// are lost when the camera is closed.
 struct IZentrixPgt : IUnknown {
   virtual HRESULT get_Count() = 0;
   virtual HRESULT get_ProductName(char16_t name[32]) = 0;
@@ -312,7 +314,7 @@ struct IZentrixPgt : IUnknown {
 constexpr int kGrabRecoverable = -4;
 struct IZentrixInternalInternal : IUnknown {
   virtual HRESULT put_ErrorCallback(ZENTRIX_ERROR_CALLBACK callback, void* ctx) = 0;
-  // After this call, an error of this kind calls the error callback, and the stream waits a few seconds for Recover,
+  // After this call, an error with this code calls the error callback, and the stream waits a few seconds for Recover,
   // which any thread may call.
   virtual HRESULT EnableNotify(int code) = 0;
   virtual HRESULT DisableNotify(int code) = 0;

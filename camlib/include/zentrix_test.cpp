@@ -13,7 +13,7 @@ size_t position(F function) {  // A pointer to a virtual function holds the func
   return (offset - 1) / sizeof(void*);
 }
 
-// Programs that were built earlier call the functions of IZentrix by their position.
+// Programs that were built earlier call the functions of IZentrix by their position, so none may move.
 TEST(IZentrix, FunctionsStayAtTheirPositions) {
   EXPECT_EQ(position(&IZentrix::put_Size), 3u);
   EXPECT_EQ(position(&IZentrix::get_ExpoTime), 33u);

@@ -63,10 +63,11 @@ struct Chroma<uint8_t> {
   static INLINE int32_t root(int32_t v) { return static_cast<int32_t>(__builtin_sqrtf(static_cast<float>(v))); }
 };
 
-// For each of the two candidates, counts how many of a pixel's four neighbours look like the pixel, and adds 1. A
-// neighbour looks like the pixel if its luma and chroma differ by no more than a tolerance, which is the same for both
-// candidates. To find the tolerance, each candidate gives the greatest difference between the pixel and its two
-// neighbours in the candidate's own direction; the smaller of these two differences is taken.
+// Compares two candidates for the same picture: in h, green was interpolated from the sides, in v from above and below.
+// For each candidate, counts how many of a pixel's four neighbours look like the pixel, and adds 1. A neighbour looks
+// like the pixel if its luma and chroma differ by no more than a tolerance, which is the same for both candidates. To
+// find the tolerance, each candidate gives the greatest difference between the pixel and its two neighbours in the
+// candidate's own direction; the smaller of these two differences is taken.
 template <class S>
 void ahd_even(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* __restrict even_h,
               uint8_t* __restrict even_v) {
@@ -100,7 +101,7 @@ void ahd_even(const S* const h[3][3], const S* const v[3][3], int width, uint8_t
   }
 }
 
-// Takes each pixel from the candidate whose surroundings are more even.
+// Takes each pixel from h or from v, whichever is more even in the 3 x 3 pixels around it.
 template <class S>
 void ahd_choose(const uint8_t* const even_h[3], const uint8_t* const even_v[3], const S* const h[3],
                 const S* const v[3], int width, S* const out[3]) {
@@ -153,7 +154,8 @@ INLINE void transpose(Vec<T>* m) {
   }
 }
 
-// Moves the lanes up by one; the first lane takes the sample.
+// shift_in_first moves the lanes up by one, and puts the sample into the first lane. shift_in_last moves them down by
+// one, and puts the sample into the last lane.
 template <class T, int... I>
 INLINE Vec<T> shift_in_first(Vec<T> v, T sample, Numbers<I...>) {
   return __builtin_shuffle(v, all(sample), Vec<T>{static_cast<T>(I == 0 ? sizeof...(I) : I - 1)...});

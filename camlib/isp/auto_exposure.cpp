@@ -16,7 +16,7 @@ constexpr int kNear = 5;           // the exposure changes if the brightness is 
 constexpr int kNoise = 2;
 // Two neighbouring gains or exposure times of a sensor change the mean level by at most this factor.
 constexpr int kJump = 4;
-// A step is taken at every third frame, since the two frames after a change may still show the old values.
+// The exposure changes at every third frame at most, since the two frames after a change may still show the old values.
 constexpr uint32_t kStep = 3;
 
 void restart(AeState& ae, uint32_t frames) {
@@ -51,8 +51,8 @@ int measure(const IspPipeline& p, const IspRaw& raw, PictureRect rect, const Pic
                            p.params.camera_color ? raw.sums : std::span<const uint8_t>{}, added);
 }
 
-// Returns the brightness that the raw frame should have. Where binning adds samples up, black levels darken the picture
-// by a multiple of their value. This loss is added to the target.
+// Returns the brightness that the raw frame should have. Where binning adds samples up, the black balance subtracts a
+// multiple of the black level. The raw frame must be brighter by that much, or the picture would be too dark.
 int64_t target_of(const IspPipeline& p, const IspState& s, int added) {
   const bool black = added > 1 && (s.settings.process_flags & kIspBlackBalance);
   const int lost = black ? black_levels(p, s, added)[1] >> (p.depth - 8) : 0;
@@ -77,15 +77,17 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
   AePoint& last = m < target ? ae.dark : ae.bright;
   const bool unmoved = last.light > 0 && std::abs(m - last.mean) <= kNoise;
   if (!unmoved) last.mean = m;  // otherwise last.mean stays, so that slow changes of the lamp add up
-  if (std::exchange(last.light, light) != light && unmoved) {  // awaits a fourth frame: some cameras show a change late
+  // Waits for one more frame, since some cameras show a new exposure late.
+  if (std::exchange(last.light, light) != light && unmoved) {
     ae.frames = kStep - 1;
     return;
   }
   // An overexposed frame doesn't tell how much less light is right. A quarter is safe: even a picture that is hardly
   // overexposed doesn't become black.
   double next = light * (m > kOverexposed ? 0.25 : std::clamp(1.0 * target / std::max<int64_t>(m, 1), 0.1, 10.0));
-  // A sensor with few gains may jump from too dark to too bright. Then the light halfway between the two is tried. If
-  // their means differ by more than such a jump, it is the scene that has changed.
+  // If a sensor has few gains, its frames may jump between too dark and too bright. Then the light halfway between the
+  // last dark frame and the last bright one is tried. But if the bright frame's mean is kJump times the dark one's or
+  // more, the scene has changed, and there is no point in trying that.
   if (unmoved && ae.dark.light < ae.bright.light && ae.bright.mean < kJump * ae.dark.mean)
     next = (ae.dark.light + ae.bright.light) / 2;
 

@@ -13,9 +13,9 @@ namespace {
 
 struct Means {
   double red, green, blue;
-  double clipped = 0;  // share of the samples that were too bright for the sensor
+  double clipped = 0;  // which part of the samples was too bright for the sensor, from 0 to 1
 };
-constexpr double kMostClipped = 0.05;  // if a greater share is clipped, the means would spoil the white balance
+constexpr double kMostClipped = 0.05;  // if more of the samples are clipped, the means would spoil the white balance
 
 // Returns the level from which on samples count as clipped: some sensors are full a little below the greatest sample.
 int full_sample(int max) {
@@ -27,7 +27,8 @@ int full_sample(int max) {
 // camera's region of interest doesn't hold all of `r`.
 struct Area {
   int left, right, first_row, last_row;
-  double size;  // number of unbinned pixels that the camera's sums cover
+  // Number of the part's pixels before binning; a camera with an image processor sends the sums over these pixels.
+  double size;
 };
 std::optional<Area> measuring_area(const IspPipeline& p, PictureRect r, const IspGeometry& g) {
   int width = p.params.raw_width, height = p.params.raw_height;
@@ -51,19 +52,20 @@ std::optional<Area> measuring_area(const IspPipeline& p, PictureRect r, const Is
   return Area{r.left, r.right, height - r.bottom, height - r.top, size};
 }
 
-// Returns the means of the colours. `applied` holds the gains with which the camera has multiplied the samples. A
-// colour that the camera has amplified may be clipped though the sensor wasn't overexposed, so clipped samples are
-// counted only in the other colours.
+// Returns the means of the colours, and the share of clipped samples. `applied` holds the gains with which the camera
+// has multiplied the samples. A colour that the camera has amplified may be clipped though the sensor wasn't
+// overexposed. So clipped samples are counted only in the colours with the smallest gain.
 template <class S>
 Means mosaic_means(const IspPipeline& p, const S* samples, const IspGeometry& g, const Area& a,
                    const WbGains& applied) {
   const bool color = p.params.color;
-  // A camera's own tone may lift samples close to p.max, though they aren't clipped.
+  // Samples of at least `full` count as clipped. With camera_color only p.max itself counts, since the camera's own
+  // tone curve may lift samples close to it that aren't clipped.
   const int full = p.params.camera_color ? p.max : full_sample(p.max);
   const auto color_of = [&](size_t cell) -> size_t {
     return color ? bayer_colour_table[static_cast<size_t>(g.phase) * 4 + cell] : 0;
   };
-  std::array<uint64_t, 4> sums{}, counts{};  // for each parity of column and row
+  std::array<uint64_t, 4> sums{}, counts{};  // for each of the four places in a cell of 2 x 2 samples
   uint64_t clipped = 0;
   for (int y = a.first_row; y < a.last_row; ++y) {
     const size_t start = static_cast<size_t>(y) * static_cast<size_t>(g.width);
@@ -107,7 +109,8 @@ std::optional<Means> measure(const IspPipeline& p, const IspRaw& raw, const IspG
     if (const auto sums = channel_sums(raw.sums, SumsOf::WhiteBalance)) {
       const auto mean = [&](size_t c) { return static_cast<double>((*sums)[c]) / area->size; };
       means = {mean(0), mean(1), mean(2), means.clipped};
-      // The sums are made at the sensor's depth, before the camera changes colours and tone.
+      // The camera adds up the sensor's samples before it changes colours and tone. So the greatest possible mean
+      // follows from the sensor's depth here, and not from the depth of the frame.
       const int full = full_sample((1 << p.params.raw_depth) - 1);
       if (std::max({means.red, means.green, means.blue}) >= full) means.clipped = 1;
     }

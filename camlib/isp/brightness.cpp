@@ -9,7 +9,7 @@
 
 namespace {
 
-// Holds the luma of studio-range samples, as cameras with packed samples send them.
+// Converts luma from studio range, in which cameras with packed samples send it, to the full range.
 constexpr std::array<int32_t, 256> kLuma = [] {
   std::array<int32_t, 256> t{};
   for (int i = 0; i < 256; ++i) t[static_cast<size_t>(i)] = static_cast<int32_t>((i - 16) * 1.164);
@@ -54,7 +54,8 @@ int average_intensity(int width, int height, const PictureRect& rect, bool wide,
   int64_t value;
   if (const auto rgb = channel_sums(sums, SumsOf::Exposure)) {
     debug_log(2, "%s, %" PRId64 ", %" PRId64 ", %" PRId64, name, (*rgb)[0], (*rgb)[1], (*rgb)[2]);
-    // The camera's sums have the depth of the sensor, even if the samples that it sends have 8 bits.
+    // The camera's sums have the depth of the sensor even if its samples have 8 bits. In that case the sums are brought
+    // to 8 bits, too.
     const auto part = [&](size_t c) {
       return static_cast<double>(wide ? (*rgb)[c] : (*rgb)[c] / (int64_t{1} << shift));
     };

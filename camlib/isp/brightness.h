@@ -16,8 +16,9 @@ std::optional<PictureRect> measured_area(const PictureRect&, int width, int heig
 enum class SumsOf { Exposure, WhiteBalance };
 std::optional<std::array<int64_t, 3>> channel_sums(std::span<const uint8_t> sums, SumsOf);
 
-// In the log this function is called GetAverageIntensityByte or GetAverageIntensityUshort. depth is the depth of the
-// sensor. If sums is not empty, it is used in place of the pixels.
+// Returns the mean level in the rectangle, at most 255, or -1 if the rectangle isn't valid. depth is the depth of the
+// sensor. If sums is not empty, it is used in place of the pixels. In the log this function is called
+// GetAverageIntensityByte or GetAverageIntensityUshort.
 int average_intensity(int width, int height, const PictureRect&, bool wide, int depth, const uint8_t* frame,
                       std::span<const uint8_t> sums, int added = 1);
 int average_luma_packed422(int width, int height, const PictureRect&, const uint8_t* frame);

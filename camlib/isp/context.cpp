@@ -1,4 +1,4 @@
-// The life of a pipeline, and what it passes on to the next one.
+// Creates and destroys pipelines, and passes settings and the dark field on from an old pipeline to a new one.
 #include "camlib/isp/context.h"
 
 #include <algorithm>

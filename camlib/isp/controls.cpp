@@ -22,7 +22,8 @@ void send_matrix(const IspPipeline& p, const IspState& s) {
   p.client.send_matrix(m);
 }
 
-// The values that a camera which processes colour itself must get after a change.
+// Bits for tell_camera(), which sends these values after a change. Only a camera that processes colour itself gets
+// them.
 enum Sent { kMatrix = 1, kGains = 2, kTone = 4 };
 void tell_camera(const IspPipeline* p, int what) {
   if (!p || !p->params.camera_color) return;

@@ -1,4 +1,4 @@
-// Converts raw frames and pictures without a camera.
+// The functions of isp.h that work without an open camera: they convert raw frames and pictures, and measure sharpness.
 #include <algorithm>
 #include <array>
 
@@ -6,7 +6,7 @@
 
 namespace {
 
-// The tables of ITU-R BT.601, in studio range.
+// Tables that turn YUV into RGB by ITU-R BT.601, where black has the luma 16 and white 235.
 struct YuvTables {
   std::array<int32_t, 256> luma{}, red{}, green_u{}, green_v{}, blue{};
 };

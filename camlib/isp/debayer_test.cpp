@@ -11,7 +11,7 @@ constexpr uint32_t fourcc(const char (&text)[5]) {
 TEST(Debayer, Formats) {
   std::vector<uint8_t> raw(8 * 8);
   for (int y = 0; y < 8; ++y) {
-    for (int x = 0; x < 8; ++x) {  // phase 0, with red 200, green 100 and blue 40
+    for (int x = 0; x < 8; ++x) {  // fills `raw` with Bayer phase 0: red is 200, green 100 and blue 40
       const uint8_t c = bayer_colour_table[static_cast<size_t>((x & 1) * 2 + (y & 1))];
       raw[static_cast<size_t>(8 * y + x)] = c == 0 ? 40 : c == 1 ? 100 : 200;
     }

@@ -124,7 +124,8 @@ void MosaicRows<S>::vng(int y, std::array<VngRow<T>, 3>& rows, const VngOps<S, T
   ops.finish(five, near.data(), m_.width, m_.green(y), m_.max, out[own], out[1], out[2 - own]);
 }
 
-// Returns the green of every pixel of a row, which the rows around it need as well.
+// Returns the green values of all pixels of row y. They are kept for a while, since the rows above and below need them
+// as well.
 template <class S>
 const S* MosaicRows<S>::ppg_greens(int y) {
   const size_t slot = static_cast<size_t>(y % 3);

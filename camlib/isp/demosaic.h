@@ -6,7 +6,7 @@
 #include "camlib/isp/rows.h"
 #include "platform/memory.h"
 
-// A mosaic, and what happens to its samples before demosaicing.
+// A raw frame in which each sample has only one colour, and the tables that change its samples before demosaicing.
 template <class S>
 struct Mosaic {
   const S* samples = nullptr;
@@ -18,8 +18,9 @@ struct Mosaic {
   size_t color(int x, int y) const {
     return bayer_colour_table[static_cast<size_t>(phase * 4 + (x & 1) * 2 + (y & 1))];
   }
-  int green(int y) const { return color(0, y) == 1 ? 0 : 1; }  // returns the parity of the green columns
-  size_t own(int y) const { return color(1 - green(y), y); }   // returns the colour of the other columns
+  // Returns 0 if the even columns of row y are green, and 1 if the odd ones are.
+  int green(int y) const { return color(0, y) == 1 ? 0 : 1; }
+  size_t own(int y) const { return color(1 - green(y), y); }  // returns the colour of the columns without green
   // Whether rows can be read in place. Whoever reads beyond the end of a row then gets samples of the neighbouring
   // rows.
   bool direct() const { return sizeof(S) == 1 && width >= kRowPad && !tables[0] && !tables[1] && !tables[2]; }
@@ -48,12 +49,12 @@ class RowStore {
 template <class S>
 class MosaicRows {
  public:
-  // With IspMethod::Ahd the rows are made by the bilinear way, since AHD needs the whole frame (see ahd.h). Returns
+  // With IspMethod::Ahd these rows are demosaiced bilinearly, since AHD needs the whole frame (see ahd.h). Returns
   // false if there is no memory.
   bool start(const Mosaic<S>&, IspMethod);
-  // Makes blue, green and red of row y.
+  // Computes the blue, green and red values of row y.
   void colors(int y, const std::array<S*, 3>& out);
-  const S* raw(int y);  // returns a row to which the tables were applied, or null outside the frame
+  const S* raw(int y);  // returns row y after Mosaic::tables were applied to it, or null outside the frame
   // border_row makes a row at the upper or lower border of the frame, and border_ends the outermost two pixels at
   // either end of another row. The missing colours are means of the neighbours.
   void border_row(int y, const std::array<S*, 3>& out);

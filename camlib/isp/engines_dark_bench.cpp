@@ -36,8 +36,8 @@ struct Series {
   double glow;
   bool color = true, stars = false;
   double ground = 190;     // brightness around the cells
-  bool stretched = false;  // whether a pixel of the picture is made of two columns of samples, and each row gives two
-  void (*before)(IspPipeline*) = nullptr;  // is called before the capture
+  bool stretched = false;  // whether the picture has half as many columns as the raw frame, and twice as many rows
+  void (*before)(IspPipeline*) = nullptr;  // called before the dark field is captured; `after` is called afterwards
   void (*after)(IspPipeline*) = nullptr;
 };
 
@@ -106,7 +106,8 @@ std::vector<uint8_t> plain_way(std::vector<uint8_t> raw, const Sensor& sensor, b
   return raw;
 }
 
-// Returns the error between two pictures. In pictures of stars, only the stars inside the glow count.
+// Returns the error between two pictures. In pictures of stars, only the stars in the corner where the sensor glows
+// count.
 double error(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b, const Plane& light, const Series& s) {
   double sum = 0, count = 0;
   for (size_t i = 0; i < a.size(); ++i) {

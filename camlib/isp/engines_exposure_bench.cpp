@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr int kSize = 24, kFrames = 300, kSettled = 60;  // from frame kSettled on the exposure should be right
+// A run has kFrames frames of kSize x kSize pixels; from frame kSettled on the exposure should be right.
+constexpr int kSize = 24, kFrames = 300, kSettled = 60;
 constexpr uint32_t kLongest = 350000;
 
 IspPipelinePtr pipeline(IspClient* client = nullptr) {
@@ -32,7 +33,7 @@ struct Scene {
   int target;
   // Returns the brightness, in levels, that a microsecond gives at the lowest gain.
   std::function<double(int frame)> light;
-  double dark = 1;       // share of the light that comes through tissue, or 1 without tissue
+  double dark = 1;       // factor by which tissue weakens the light, or 1 without tissue
   double gain_step = 0;  // factor from one gain of the sensor to the next, or 0 if it has all gains
 };
 

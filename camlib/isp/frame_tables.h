@@ -1,5 +1,5 @@
 // The lookup tables that a frame's samples go through on their way to the picture. Most frames need the same tables as
-// the last one.
+// the frame before, so new tables are made only when a value in TableInputs has changed.
 #pragma once
 #include "camlib/isp/context.h"
 
@@ -16,11 +16,11 @@ struct TableInputs {
   // `between` tells whether a histogram is taken after the table `tone` and before the table `levels`. `after` tells
   // whether one is taken after `levels`.
   bool between = false, after = false;
-  bool negative = false, to_bytes = false;  // to_bytes tells that a picture of bytes is made of deeper samples
+  bool negative = false, to_bytes = false;  // to_bytes tells that samples of 16 bits become a picture with 8 bits
   bool operator==(const TableInputs&) const = default;
 };
 
-// The tables of a frame. S is the type of a sample, uint8_t or uint16_t.
+// The lookup tables for a frame whose samples have the type S, which is uint8_t or uint16_t.
 template <class S>
 class FrameTables {
  public:
@@ -29,15 +29,15 @@ class FrameTables {
   // `wanted` may hold the former values.
   void make(TableInputs& wanted);
 
-  // The tables stand here in the order in which they are applied. Each has a table for blue, green and red; grey
-  // pictures use only the first of the three. An empty table changes nothing.
+  // The members below stand in the order in which they are applied. Each has a table for blue, one for green and one
+  // for red; grey pictures use only the first of the three. An empty table changes nothing.
   template <class T>
   using Tables = std::array<std::vector<T>, 3>;
-  Tables<S> raw;  // for black levels, white balance and the caller's linear table
+  Tables<S> raw;  // for black levels, white balance and the linear table
   Tables<S> tone;
   Tables<S> levels;  // for the levels and the curve
   Tables<S> last;    // for the negative
-  // If to_bytes is set, this takes the place of `last`; if it is empty, samples are only shifted to 8 bits.
+  // With to_bytes, these tables take the place of `last`. If they are empty, samples are only shifted to 8 bits.
   Tables<uint8_t> bytes;
 
   TableInputs in;  // the values for which the tables were made

@@ -182,7 +182,7 @@ void compare(Scene s, int width, int height, const std::string& what) {
   if (!s.linear.empty()) isp_put_linear(p.get(), linear8.data(), s.linear.data());
   if (!s.curve.empty() && !s.params.usb3) isp_put_curve(p.get(), curve8.data(), s.curve.data());
 
-  // One sample is greater than the depth allows.
+  // One sample is greater than the depth allows. It must count as the greatest allowed value.
   std::vector<int> samples = noise(w * h, (1 << depth) - 1, 7);
   if (depth > 8 && depth < 16) samples[samples.size() / 3] = 65535;
   const std::vector<uint8_t> raw = as_sent(samples, s.params.wide);
@@ -237,8 +237,8 @@ TEST(Frame, EqualsTheSlowForm) {
   }
 }
 
-// The values are worked out by hand from the descriptions of the methods: if the pipeline and its slow form had the
-// same mistake, comparing them wouldn't show it.
+// The values are worked out by hand from the descriptions of the methods. The other tests only compare the pipeline
+// with its slow and simple form (testing_isp.h), and wouldn't notice a mistake that both have.
 TEST(Frame, KnownPixels) {
   std::vector<uint8_t> raw;
   for (int y = 0; y < 10; ++y) {
@@ -279,7 +279,9 @@ TEST(Frame, RegionsAndBinning) {
     s.params.height = s.params.raw_height = 60;
     s.region = c.region;
     s.binning = c.binning;
-    s.look.vignetting = 1;  // vignetting works only on whole frames, since it depends on the distance from their middle
+    // Vignetting must change only the case with an empty region, which stands for the whole frame: regions get no
+    // vignetting.
+    s.look.vignetting = 1;
     s.look.vignetting_amount = 1;
     s.inverted = {40, 24, 70, 90};  // this rectangle lies partly outside the region
     compare(s, c.region.empty() ? 100 : c.region.width(), c.region.empty() ? 60 : c.region.height(),
@@ -287,7 +289,7 @@ TEST(Frame, RegionsAndBinning) {
   }
 }
 
-// Some sensors send other sizes than the picture has.
+// Some sensors send frames of another size than the picture. Such a frame must be scaled to the picture's size.
 TEST(Frame, OutputSizes) {
   const struct {
     int width, height;
@@ -403,7 +405,7 @@ TEST(Frame, DarkField) {
     isp_put_rotate(p.get(), turn ? 90 : 0);
     isp_put_contrast_gamma(p.get(), 0, 50);
     auto* dark = static_cast<uint8_t*>(calloc(8 * 4, 3));
-    dark[0] = 50;  // the blue of the first pixel
+    dark[0] = 50;  // only the blue of the first pixel is corrected
     isp_dark_field(p.get())->put_image(dark, 8, 4);
     isp_dark_field(p.get())->enable(true);
     const std::vector<uint8_t> raw(32, 100);
@@ -416,9 +418,9 @@ TEST(Frame, DarkField) {
   }
 }
 
-// First a dark field is captured. Then the black levels, the colours and the levels are changed. The picture must still
-// be the same as that of a sensor without a signal of its own. This also holds if the picture has fewer columns and
-// more rows than the raw frame.
+// First a dark field is captured. Then the black levels, the white balance, the tone and the level range are changed.
+// The picture must still be the same as that of a sensor without a signal of its own. This also holds if the picture
+// has fewer columns and more rows than the raw frame.
 TEST(Frame, DarkFieldBelongsToTheSamples) {
   constexpr int kWide = 16, kHigh = 12;
   const struct {
@@ -463,9 +465,10 @@ TEST(Frame, DarkFieldBelongsToTheSamples) {
   }
 }
 
-// White balance is measured while a dark field is on. The dark field is subtracted from the samples first, and the
-// white balance must make neutral what is left. Green, which it doesn't amplify, is the first colour to be clipped: it
-// must not fall behind the others in overexposed white, nor follow them where only one of them is bright.
+// White balance is measured while a dark field is subtracted, and must make the remaining samples of a white object
+// grey. It amplifies red and blue, but not green. So a clipped green sample stays too dark after the subtraction. It
+// must be raised where red and blue are both bright, since white would look purple otherwise, but not where only one of
+// them is bright.
 TEST(Frame, WhiteBalanceWithADarkField) {
   constexpr int kSize = 16;
   IspParams params;
@@ -488,8 +491,8 @@ TEST(Frame, WhiteBalanceWithADarkField) {
   EXPECT_EQ(take({100, 255, 255})[1], 235);
 }
 
-// This camera applies a tone to its samples, and so also to the sensor's own signal in them. After the dark field was
-// captured, the camera gets another tone.
+// This camera applies a tone to its samples, and so also to the sensor's own signal in them. The dark field must remove
+// this signal even if the camera gets another tone after the capture.
 TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   struct Camera : IspClient {
     std::vector<uint16_t> tone;
@@ -522,7 +525,7 @@ TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   }
 }
 
-// A correction image has 8 bits, also for samples of 14 bits. So its levels are rounded.
+// A correction image has 8 bits, even for samples of 14 bits. So the dark level 3 * 64 + 60 must be rounded to 4 * 64.
 TEST(Frame, DarkFieldOfDeepSamples) {
   IspParams params;
   params.width = 8;

@@ -1,4 +1,4 @@
-// Takes the histograms that were asked for, and derives levels from them.
+// Computes the histograms that callers have requested, and derives levels from them.
 #include <algorithm>
 #include <cmath>
 

@@ -22,7 +22,7 @@ namespace {
 
 constexpr int kWidth = 5472, kHeight = 3648, kThreads = 8;
 
-// The contenders take turns, so that a busy moment of the machine meets them all.
+// The contenders take turns, so that a busy moment of the machine slows all of them down.
 struct Contender {
   const char* name;
   std::function<void()> run;

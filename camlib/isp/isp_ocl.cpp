@@ -66,8 +66,8 @@ bool contains(const PictureRect& outer, const PictureRect& r) {
   return r.left >= outer.left && r.top >= outer.top && r.right <= outer.right && r.bottom <= outer.bottom;
 }
 
-// Makes the one-push measurements that the device can't make: that of black, and that of white if the camera itself
-// applies the gains and sends its own sums.
+// Makes the one-push measurements that the graphics processor can't make: the black balance, and also the white balance
+// if the camera itself applies the gains and sends the sums of its colours.
 void measure_here(IspPipeline& p, const IspRaw& raw, const PictureRect& rect) {
   bool black, white;
   IspGeometry g{rect.width(), rect.height(), &rect, 1};
@@ -125,7 +125,7 @@ bool isp_upload_frame(IspPipeline* p, const IspRaw& raw, const PictureRect* regi
       static_cast<size_t>(rect.width()) * static_cast<size_t>(rect.height()) * (p->params.wide ? 2 : 1);
   if (raw.samples.size() < bytes) return false;
 
-  platform::Lock frames(p->render_lock);  // no buffer is being drawn while this lock is held
+  platform::Lock frames(p->render_lock);  // isp_run_ocl holds this lock, too, so it isn't reading a frame buffer now
   if (!p->ocl) return false;
   const IspRendering rendering(*p);
   measure_here(*p, raw, rect);

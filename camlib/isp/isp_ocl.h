@@ -1,14 +1,14 @@
 // Runs the pipeline on the graphics processor: frames are uploaded as they come, and drawn into the caller's texture
-// when the caller wants. ZentrixSharedTexture tells which stages there are. isp.h tells about threads and null
-// pipelines.
+// when the caller wants. The comment above ZentrixSharedTexture tells which steps of the pipeline run there. The
+// comment in isp.h tells which threads may call these functions, and what a null pipeline does.
 #pragma once
 #include "camlib/isp/isp.h"
 #include "camlib/ocl/ocl_pipeline.h"
 
-// Is called after isp_put_bayer_phase. Returns false if the device, the texture or the camera isn't suitable: then the
+// Call this after isp_put_bayer_phase. Returns false if the device, the texture or the camera isn't suitable: then the
 // CPU renders.
 bool isp_open_ocl(IspPipeline*, const OclTarget&);
-void isp_close_ocl(IspPipeline*);  // waits until no frame is drawn, and doesn't touch the texture afterwards
+void isp_close_ocl(IspPipeline*);  // waits for the frame that is being drawn, and doesn't touch the texture afterwards
 bool isp_ocl_active(const IspPipeline*);
 
 // Sends a frame into a free buffer, or in the place of the oldest frame that waits. region is the part of the frame

@@ -1,4 +1,4 @@
-// Tests what the pipeline measures on raw frames: exposure and balances.
+// Tests what the pipeline measures on raw frames: exposure, brightness, white and black balance, and histograms.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -51,7 +51,7 @@ TEST(Exposure, SettlesOnAScene) {
                {100000, 250, 2000000, 60},
                {3000, 100000, 350000000, 90},
                {3400000000u, 16000000, 3600000000u, 90},
-               // The user has set a high gain. A longer exposure takes its place.
+               // Starts with a gain of 500 %, which automatic exposure replaces by a longer exposure.
                {12000, 420, 2000000, 15, 500},
                {1000000, 7300, 2000000, 15, 100, 350000}};
   for (const auto& c : cases) {
@@ -76,12 +76,13 @@ TEST(Exposure, SettlesOnAScene) {
   }
 }
 
-// The first cases are like a slide that is moved by hand: its light rises and falls by a third within two seconds, and
-// the exposure must follow. In the other cases the light is steady, and the picture must stand still, even where the
-// sensor misses the target, since it can only double its gain.
+// In the first cases the light swings by a fifth around its mean, like that of a slide which is moved by hand, and the
+// exposure must follow. In the other cases the light is steady, and the picture must stand still, even where the sensor
+// misses the target, since it can only double its gain.
 TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
   const struct {
-    // light is in levels for a millisecond at the lowest gain; swing is the part by which the light changes
+    // light is the brightness, in levels, that a millisecond of exposure gives at the lowest gain; swing is the
+    // fraction by which the light changes
     double light, swing;
     size_t delay;  // number of frames until a change shows
     int most_off;  // levels by which the brightness may be off the target of 200
@@ -111,10 +112,11 @@ TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
   }
 }
 
-// The sensor can only double its gain, so the exposure rests beside the target. It must go on when the light changes.
+// The sensor can only double its gain, so automatic exposure comes to rest at a brightness beside the target. When the
+// light changes, it must start to adjust again.
 TEST(Exposure, DoesNotRestWhereTheLightHasChanged) {
   const std::function<double(int frame)> scenes[] = {
-      // Each function returns how many levels a millisecond gives at the lowest gain.
+      // Each function returns how many levels a millisecond of exposure gives at the lowest gain.
       [](int f) { return 0.4 * std::pow(0.6, std::clamp((f - 100) / 300.0, 0.0, 1.0)); },  // a lamp is turned down
       [](int f) { return f < 60   ? 0
                          : f < 85 ? 400
@@ -144,11 +146,12 @@ TEST(Exposure, Steps) {
   };
   isp_put_auto_expo_enable(p.get(), false);
   EXPECT_FALSE(step(40));
-  isp_put_auto_expo_enable(p.get(), true);  // the next frame may change the exposure, but 124 is near the target
+  // Automatic exposure takes its first step with the next frame. But 124 is so near to the target that nothing changes.
+  isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(step(124));
 
-  // Black levels of 60 are taken off sums of 4 samples. So the picture has a brightness of 4 * 45 - 60 = 120, which is
-  // the target.
+  // Black levels of 60 are taken off sums of 4 samples. So the picture has a brightness of 4 * 45 - 60 = 120. This is
+  // the target, and the exposure must stay.
   isp_put_black_levels(p.get(), {60, 60, 60}, 4);
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(isp_auto_exposure(p.get(), {std::vector<uint8_t>(kSize * kSize, 45), {}}, nullptr, 4));
@@ -161,7 +164,8 @@ TEST(Exposure, Steps) {
   EXPECT_EQ(step(240), (IspExposure{15000, 100}));
   isp_put_expo_time(p.get(), 20000);
   for (int i = 0; i < 2; ++i) EXPECT_FALSE(step(251));
-  EXPECT_EQ(step(251), (IspExposure{5000, 100}));  // the frame is overexposed, and nobody knows by how much
+  // Nobody knows by how much the frame is overexposed, so the time falls to a quarter.
+  EXPECT_EQ(step(251), (IspExposure{5000, 100}));
 
   // At the longest time a dark picture gets more gain, unless the gain is locked.
   isp_put_auto_expo_limits(p.get(), 20000, 0);
@@ -174,7 +178,8 @@ TEST(Exposure, Steps) {
   EXPECT_EQ(step(255), (IspExposure{5000, 200}));  // the picture is overexposed, as when a lamp is switched on
   isp_put_expo_time(p.get(), 20000);
 
-  // Limits can only become lower until the next start, and an exposure that is right stays as it is.
+  // The limits of a pipeline can only be lowered, so the second call changes nothing. An exposure that gives the target
+  // brightness of 120 stays as it is, even beyond the limit.
   isp_put_auto_expo_limits(p.get(), 3000, 0);
   isp_put_auto_expo_limits(p.get(), 20000, 0);
   isp_put_auto_expo_enable(p.get(), true);
@@ -182,12 +187,13 @@ TEST(Exposure, Steps) {
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_EQ(step(60), (IspExposure{3000, 200}));
 
-  // Black levels change the target only where additive binning adds up samples.
+  // Black levels must not change the target here: they do so only where additive binning adds up samples.
   isp_put_black_levels(p.get(), {60, 60, 60});
   isp_put_auto_expo_enable(p.get(), true);
   EXPECT_FALSE(step(120));
 
-  // This region doesn't hold the whole measuring rectangle.
+  // Frames that can't be measured must change nothing: a region that doesn't hold the whole measuring rectangle, and a
+  // frame with too few samples.
   const std::vector<uint8_t> raw(100, 30);
   const PictureRect region{0, 0, 10, 10};
   isp_put_auto_expo_enable(p.get(), true);
@@ -226,7 +232,8 @@ TEST(Balance, White) {
   isp_process_frame(p.get(), {raw, {}}, picture);
   EXPECT_EQ(heard.gains, (std::array{0, -64, -96}));
   EXPECT_EQ(heard.calls, 1);
-  for (int c = 0; c < 3; ++c) EXPECT_NEAR(picture[kSize * kSize / 2 * 3 + c], 200, 1);  // this frame is grey already
+  // The new gains already apply to this frame, so its picture is grey.
+  for (int c = 0; c < 3; ++c) EXPECT_NEAR(picture[kSize * kSize / 2 * 3 + c], 200, 1);
   isp_process_frame(p.get(), {raw, {}}, picture);
   EXPECT_EQ(heard.calls, 1);
 
@@ -253,7 +260,9 @@ TEST(Balance, WhiteStaysAsItWasInAnOverexposedFrame) {
   const struct {
     std::array<uint8_t, 3> colours;  // red, green and blue
     int rows;                        // number of rows that have these colours; the others are grey
-    int64_t measured;  // mean in the sums of a camera that processes colour itself, or 0 for other cameras
+    // For a camera that processes colour itself: the mean level that follows from the colour sums that it sends with
+    // the frame. 0 stands for other cameras.
+    int64_t measured;
     bool told;
   } cases[] = {
       {{255, 200, 150}, kSize, 0, true},

@@ -26,6 +26,7 @@ struct IspOcl {
   std::optional<OclMatrix> matrix;
   std::optional<std::array<std::array<uint8_t, 4>, 2>> levels;  // the low and the high levels
   std::optional<std::array<int64_t, 3>> gains;
-  // The caller's linear table for the frame that is being drawn. It is sent to the device if it differs from `linear`.
+  // The table that was given to isp_put_linear, for the frame that is being drawn. It is sent to the device if it
+  // differs from `linear`.
   IspTable next_linear;
 };

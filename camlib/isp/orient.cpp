@@ -6,7 +6,8 @@
 
 namespace {
 
-// Calls f(element type, number of a pixel's elements, number of its colours).
+// Calls f with three template arguments: the type of a pixel's elements, the number of these elements, and the number
+// of the pixel's colours.
 template <class F>
 void with_format(IspFormat format, F&& f) {
   switch (format) {

@@ -9,7 +9,7 @@ struct IspTurn {
   bool flip_x = false, flip_y = false;  // flips come first
   int quarter = 0;  // comes after the flips: 90 or 270 degrees clockwise, as the user sees it; for 180, set both flips
   bool negative = false;
-  int max = 255;  // greatest value of an element, and the negative of 0
+  int max = 255;  // greatest value of an element; `negative` turns 0 into this value
   bool any() const { return flip_x || flip_y || quarter || negative; }
 };
 // Copies a picture and turns the copy. A quarter turn swaps its width and height. The copy's row padding and the fourth
@@ -19,7 +19,8 @@ void turn_picture(IspFormat, const uint8_t* from, int width, int height, const I
 // Averages columns and stretches rows, for sensors whose raw frames have other sizes than the picture.
 void resample_to_output(IspFormat, const uint8_t* from, int from_width, int from_height, uint8_t* to, int width,
                         int height);
-// Returns a level for each sample of such a raw frame: the one that `levels` has for the pixel made of that sample.
+// Returns a level for each sample of a raw frame of another size than the picture: the level in `levels` of the pixel
+// that is made of this sample.
 std::vector<uint8_t> levels_of_samples(const std::vector<uint8_t>& levels, int from_width, int from_height, int width,
                                        int height);
 // Returns the part of the raw frame from which this part of the picture is made.

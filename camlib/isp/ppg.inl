@@ -1,4 +1,4 @@
-// The loops of patterned pixel grouping, which are part of row_ops.inl.
+// The loops for demosaicing by patterned pixel grouping (PPG). This file is a part of row_ops.inl.
 
 template <class S>
 struct Quotient {

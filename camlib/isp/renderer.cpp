@@ -19,8 +19,8 @@
 namespace {
 
 constexpr int kSmallestBand = 16;
-// Number of copies of each histogram. Neighbours are counted in different copies: in the same one, equal neighbours
-// would have to wait for each other.
+// Number of copies of each histogram. Neighbouring samples are counted in different copies. If equal neighbours were
+// counted in the same copy, each would have to wait until the one before it was counted.
 constexpr int kParts = 4;
 
 template <class T>
@@ -66,8 +66,9 @@ bool grey_out(IspFormat f) {
   return f == IspFormat::Grey8 || f == IspFormat::Grey16;
 }
 
-// Renders frames. A row takes this way: band() makes colours of the raw samples; finish_row() applies vignetting, grey
-// or the matrix, and then the tables, between which it counts the histograms; store() puts the row into the picture.
+// Renders frames. Each row goes through three functions. band() turns the raw samples into colours. finish_row()
+// applies vignetting, makes the row grey or applies the colour matrix, and then applies the tables and counts the
+// histograms. store() writes the row into the picture.
 template <class S>
 class Renderer : public IspRenderer {
  public:
@@ -119,14 +120,15 @@ class Renderer : public IspRenderer {
 
   // These fields are kept from frame to frame.
   FrameTables<S> tables_;
-  TableInputs wanted_;  // belongs to the frame that is being rendered, until its tables are made
+  // The values from which the tables of the present frame are made; tables_.make() may change them.
+  TableInputs wanted_;
   std::vector<double> vignet_;
   std::array<double, 4> vignet_in_{};
   Buffer working_, sized_, for_caller_, without_dark_;
-  // If the picture has another size than the frame, dark_pixels_ has the dark field's levels for the picture's pixels,
-  // and spread_dark_ those that follow for the frame's samples.
+  // These members are used only if the picture has another size than the frame. dark_pixels_ has a dark level for each
+  // pixel of the picture. spread_dark_ has a level for each sample of the frame, and is made from dark_pixels_.
   std::shared_ptr<const DarkSamples> dark_pixels_, spread_dark_;
-  IspTable tone_, straight_;  // the tone that the camera has applied to the samples, and its inverse
+  IspTable tone_, straight_;  // the tone curve that the camera has applied to the samples, and its inverse
   AhdFrame<S> ahd_;
   std::vector<uint32_t> raw_bins_;
   platform::Mutex scratch_lock_;
@@ -198,8 +200,8 @@ void Renderer<S>::choose_stages(const IspState& s, bool negative, bool dark) {
       vignet_in_ = wanted;
     }
   }
-  // The rectangle of the exposure blinks while it is shown: its pixels are inverted in three of four frames. r counts
-  // pixels of the full frame, and inverted_ those of the present one.
+  // The rectangle in which the exposure is measured blinks while it is shown: its pixels are inverted in three of four
+  // frames. r is in pixels of the full frame, and inverted_ in pixels of the present one.
   inverted_ = {};
   if (!f_.still && s.ae_rect_shown && s.blink % 4 != 1) {
     const PictureRect& r = s.areas[static_cast<size_t>(IspArea::Exposure)];
@@ -283,11 +285,11 @@ void Renderer<S>::add_to_dark_field(const S* samples) {
   p_.dark_field.add_samples(pixels, f_.out_width, f_.out_height);
 }
 
-// Takes the dark field off the raw samples. Returns false if there is no memory. This must come before white balance,
-// tone, levels and curve, since these also change the part of a sample that the sensor itself has added.
+// Subtracts the dark field from the raw samples. Returns false if there is no memory. This must come before white
+// balance, tone, levels and curve, since these also change the part of a sample that the sensor itself has added.
 //
-// Black balance and linear tables take off what all samples have in the dark, and turn the lowest ones into 0. The dark
-// field leaves this part to them, or it would be taken off twice.
+// Later, black balance and linear tables subtract what all samples have in the dark, and turn the lowest ones into 0.
+// This function leaves that part to them; otherwise it would be subtracted twice.
 template <class S>
 bool Renderer<S>::take_off(const DarkSamples& dark) {
   const size_t width = static_cast<size_t>(f_.width), height = static_cast<size_t>(f_.height);
@@ -302,7 +304,8 @@ bool Renderer<S>::take_off(const DarkSamples& dark) {
     while (table && level < common && table[level + 1] == 0) ++level;
     return level;
   };
-  // The levels that the dark field leaves, in even rows and in odd ones.
+  // The part of a dark level that isn't subtracted here, since black balance or the linear table takes it off later:
+  // for each column of the even rows, and of the odd ones.
   std::array kept{std::vector<S>(width), std::vector<S>(width)};
   for (int y = 0; y < 2; ++y) {
     std::vector<S>& row = kept[static_cast<size_t>(y)];
@@ -374,7 +377,8 @@ void Renderer<S>::brighten_clipped(S* rows, int y) const {
   }
 }
 
-// A caller's own demosaicing gets the frame as the built-in ones do: after black, white balance and linear table.
+// The caller's own demosaicing function gets the frame in the same state as the built-in ones: after black balance,
+// white balance and the linear table.
 template <class S>
 bool Renderer<S>::call_demosaic(const IspState& s) {
   const size_t w = static_cast<size_t>(f_.width), h = static_cast<size_t>(f_.height);
@@ -439,8 +443,8 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
     }
     ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
                  p_.max);
-    // Rounding may have made the three rows differ by a level. A monochrome picture is made from b, which now gets the
-    // red row.
+    // A monochrome picture is made from b alone, and gets the values of the red row. The other two rows may differ from
+    // it by a level, since each was rounded by itself.
     if (!p_.params.color) std::swap(b, r);
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);
@@ -624,7 +628,8 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const int out_height = turn.quarter ? f_.out_width : f_.out_height;
   if (picture.size() < isp_row_bytes(format_, out_width) * static_cast<size_t>(out_height)) return false;
 
-  // A dark field that was captured from finished pictures is subtracted before the picture is mirrored or turned.
+  // With `at_once`, the picture is mirrored and inverted while it is made. That isn't possible if it is stretched or
+  // turned by 90 degrees, or if a dark field that was captured from finished pictures must be subtracted first.
   const bool dark_picture = p_.dark_field.wants(pixel_bytes, f_.out_width, f_.out_height);
   const bool at_once = !sized() && !dark_picture && !turn.quarter;
   choose_stages(s, at_once && turn.negative, dark != nullptr);
@@ -653,7 +658,7 @@ bool Renderer<S>::render(const IspRaw& raw, std::span<uint8_t> picture, const Is
   const auto room = [&](Buffer& buffer, int width, int height) {
     return buffer.get(isp_row_bytes(format_, width) * static_cast<size_t>(height));
   };
-  // upright is the picture before it is turned. If it isn't turned at all, this is the caller's picture itself.
+  // `upright` is the picture before it is turned. If the picture isn't turned at all, `upright` is the caller's memory.
   uint8_t* upright = turn.any() ? room(sized_, f_.out_width, f_.out_height) : picture.data();
   uint8_t* working = sized() ? room(working_, f_.width, f_.height) : upright;
   if (!upright || !working || !run({working})) return false;

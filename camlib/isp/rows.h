@@ -22,7 +22,7 @@ struct RowOps {
   // columns are the factors for the old red, green and blue.
   void (*matrix)(S* b, S* g, S* r, int width, const int32_t* matrix, int max);
   void (*table)(S* row, int width, const S* table);
-  // Sends samples through the table, or shifts them to the right if the table is null.
+  // Turns samples into bytes: through the table or, if it is null, by a shift to the right.
   void (*to_bytes)(const S* row, int width, const uint8_t* table, int shift, uint8_t* out);
   void (*luma)(const S* b, const S* g, const S* r, int width, S* out);
   // Does the same as luma, but a pixel of equal colours keeps its value.
@@ -33,7 +33,7 @@ struct RowOps {
   void (*vignet)(S* b, S* g, S* r, int width, int dx, int dy, int step, const double* gains, int max);
   void (*reverse)(const S* row, int width, S* out);
   void (*pack3)(const S* b, const S* g, const S* r, int width, S* out);
-  // Leaves the fourth element of each pixel alone.
+  // Writes pixels of four elements, and leaves the fourth element of each as it is.
   void (*pack4)(const S* b, const S* g, const S* r, int width, S* out);
 };
 
@@ -43,9 +43,9 @@ template <class T>
 struct VngRow {
   T* samples;
   T *own, *opposite;  // for each pixel: the row's colour that isn't green, and the colour that the row lacks
-  // Values for the pixels in the rows above and below. A pixel that isn't green gets its green here. A green pixel gets
-  // the colour that its own row has besides green. straight is for the pixels in the same column, diagonal for those in
-  // the next columns.
+  // The colour values that the pixels in the rows above and below take from this row. For a red or blue pixel, the
+  // value is its green. For a green pixel, it is the red or blue that the other pixels of its own row have. `straight`
+  // has the values for pixels in the same column, and `diagonal` those for pixels in the neighbouring columns.
   T *straight, *diagonal;
   // Gradients towards the north, northeast and northwest. Those towards the south are found in the row below, as its
   // gradients towards the north. Each gradient towards the east or west is the sum of two values of side.

@@ -1,4 +1,4 @@
-// The loops for every x86-64 processor.
+// The loops of rows.h for processors without AVX2. Every x86-64 processor can run them.
 #include <immintrin.h>
 
 #include "camlib/isp/rows.h"

@@ -182,7 +182,8 @@ TEST(Settings, KeptOverAChangeOfDepth) {
   EXPECT_TRUE(isp_dark_field(p.get())->wants(3, 640, 480));
 }
 
-// A camera that processes colour itself is sent every change, and the pipeline leaves the colour stages to it.
+// A camera that processes colour itself must get every change of the colour settings, and the pipeline must not process
+// the colours again.
 TEST(Settings, CameraProcessesColor) {
   struct Camera : IspClient {
     std::array<double, 9> matrix{};

@@ -174,7 +174,8 @@ std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& col
 std::vector<double> vignet_gains(int width, int height, double amount, double mid_point) {
   const double corner = std::sqrt(height / 2.0 * (height / 2.0) + width / 2.0 * (width / 2.0));
   const int n = static_cast<int>(corner + 0.5);
-  std::vector<double> gains(static_cast<size_t>(n) + 1);  // one gain for each radius from 0 to n, the corner's
+  // One gain for each radius, from 0 in the centre to n in the corners.
+  std::vector<double> gains(static_cast<size_t>(n) + 1);
   for (int i = 0; i <= n; ++i) {
     const double c = std::cos(std::max(0.0, i - n * mid_point) / n * amount), c4 = c * c * c * c;
     gains[static_cast<size_t>(i)] = amount >= 0 ? std::min(1 / c4, kGreatestGain) : c4;

@@ -6,7 +6,7 @@
 #include <vector>
 
 using IspTable = std::vector<uint16_t>;   // an empty table leaves everything as it is
-using IspMatrix = std::array<double, 9>;  // its rows give output red, green and blue
+using IspMatrix = std::array<double, 9>;  // its three rows make the new red, green and blue
 
 // Returns a table that applies first, then second; either may be empty.
 IspTable join_tables(const IspTable& first, const IspTable& second);
@@ -17,7 +17,7 @@ struct WbGains {
   std::array<int64_t, 3> gains;  // for red, green and blue: the camera's own gains times the user's
   bool active() const { return gains[0] != gains[1] || gains[1] != gains[2]; }
   int64_t smallest() const;
-  std::array<uint16_t, 3> for_camera() const;  // a gain of 256 changes nothing
+  std::array<uint16_t, 3> for_camera() const;  // returns gains that a camera can apply; 256 changes nothing
 };
 // Returns a table that multiplies the channel's samples by its gain, divided by the smallest gain. So the channel with
 // the smallest gain stays as it is.
@@ -28,7 +28,8 @@ IspTable black_table(int depth, int level);
 
 IspTable tone_table(int depth, int contrast, int brightness, int gamma);
 IspTable level_table(int depth, int low, int high);  // low must be below high
-const IspTable& default_curve(int depth);            // depth is 8, 10, 12 or 14; any other counts as 16
+// Returns the curve that is used if the program has given none; depth is 8, 10, 12 or 14, and any other counts as 16.
+const IspTable& default_curve(int depth);
 // Copies the 2^depth entries of a caller's table, and limits them to 2^depth - 1.
 template <class T>
 void read_table(const T* table, int depth, IspTable& to) {
@@ -46,8 +47,8 @@ std::array<int32_t, 9> combined_matrix(const IspMatrix& hs, const IspMatrix& col
 
 // ---- Vignetting
 
-// Returns the gains for pixels at each distance from the middle of the frame, from 0 to that of the corners, in steps
-// of a pixel.
+// Returns the gains that even out vignetting. Element i is for pixels at a distance of i pixels from the middle of the
+// frame, and the last element is for the corners.
 std::vector<double> vignet_gains(int width, int height, double amount, double mid_point);
 
 // ---- Colour temperature

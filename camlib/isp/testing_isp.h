@@ -88,7 +88,7 @@ inline void demosaic_vng(const Mosaic& m, Image& out) {
         int& g = gradient[d];
         g = full(i, j, -i, -j) + full(2 * i, 2 * j, 0, 0);
         if (i == 0 || j == 0) {
-          const int u = j, v = i;  // (u, v) is a step to the side
+          const int u = j, v = i;  // (u, v) is a step at right angles to (i, j)
           g += half(i + u, j + v, -i + u, -j + v) + half(i - u, j - v, -i - u, -j - v);
           g += half(2 * i + u, 2 * j + v, u, v) + half(2 * i - u, 2 * j - v, -u, -v);
         } else if (c != 1) {
@@ -271,11 +271,12 @@ inline void demosaic(const Mosaic& m, int method, Image& out) {
   methods[method >= 1 && method <= 3 ? static_cast<size_t>(method) : 0](m, out);
 }
 
-// The settings of a frame. The pipeline under test gets the same settings through its setters.
+// The settings with which render() makes a picture from a raw frame. The pipeline under test gets the same settings
+// through its setters.
 struct Scene {
   IspParams params;
   IspSettings look;
-  std::array<uint16_t, 3> black{};  // levels of red, green and blue
+  std::array<uint16_t, 3> black{};  // black levels of red, green and blue
   // init_gains are the camera's own; gains follow from temperature and tint.
   std::array<int32_t, 3> init_gains{256, 256, 256}, gains{256, 256, 256};
   IspMatrix matrix{1, 0, 0, 0, 1, 0, 0, 0, 1};

@@ -46,7 +46,7 @@ INLINE Vec<int16_t> inverse(Vec<int16_t> n) {
   return (Vec<int16_t>)_mm512_permutexvar_epi16((Raw)(n - 1), _mm512_castsi128_si512(table));
 #elif ROW_BYTES == 32
   const Raw table = _mm256_broadcastsi128_si256(_mm_setr_epi16(-32768, 16384, 10923, 8192, 6554, 5462, 4682, 4096));
-  // The shuffle moves single bytes, so each lane gets the places of both bytes of its entry.
+  // The shuffle moves single bytes, so each element of the index holds the places of both bytes of its table entry.
   return (Vec<int16_t>)_mm256_shuffle_epi8(table, (Raw)((n - 1) * 0x0202 + 0x0100));
 #else
   constexpr int16_t table[8] = {-32768, 16384, 10923, 8192, 6554, 5462, 4682, 4096};
@@ -60,7 +60,7 @@ INLINE Vec<int16_t> inverse(Vec<int16_t> n) {
 INLINE Vec<int16_t> divide(Vec<int16_t> sum, Vec<int16_t> n) {
   const Vec<int16_t> size = size_of(sum);
   const Vec<int16_t> q = (Vec<int16_t>)MM(mulhi_epu16)((Raw)((Vec<uint16_t>)size << 1), (Raw)inverse(n));
-  const Vec<int16_t> exact = q + (q * n > size);  // q is at most one too great
+  const Vec<int16_t> exact = q + (q * n > size);  // q may be one too great; the comparison is then -1
   return sum < 0 ? -exact : exact;
 }
 INLINE Vec<int32_t> divide(Vec<int32_t> sum, Vec<int32_t> n) {

@@ -48,7 +48,7 @@ inline constexpr ColorMatrix kMatrixUsb2Fpga3M1 = {
     -0.20856, 1.316861, -0.108301,
     -0.02804, -0.556305, 1.584345};
 
-// CCDs
+// Cameras with a CCD
 inline constexpr ColorMatrix kMatrixCcd1M39 = {
     1.267239, -0.312888, -0.028034,
     -0.093572, 1.189703, -0.184900,
@@ -90,7 +90,7 @@ inline constexpr ColorMatrix kMatrixUsb2CcdA5M0 = {
     -0.185461, 1.45248, -0.345314,
     0.060192, -0.581342, 1.46551};
 
-// Sensors without an FPGA, ordered by their size
+// Cameras without an FPGA, ordered by the size of their sensors
 inline constexpr ColorMatrix kMatrix0M3 = {
     1.56337, -0.584334, 0.0209608,
     -0.318806, 1.48052, -0.161712,

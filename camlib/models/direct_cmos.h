@@ -11,17 +11,17 @@
 // A sensor's registers for exposure and gain, and how gains are written.
 struct DirectCmosSensor {
   uint16_t exposure;  // the register that holds the number of exposed lines
-  // Exposures of more than 65535 lines need a second register: exposure_high takes the upper bits of their number, or
-  // `line` makes the lines longer. A sensor has one of the two registers, or neither.
+  // Exposures of more than 65535 lines need a second register: either exposure_high takes the upper bits of the number
+  // of lines, or `line` makes the lines longer. A sensor has one of the two registers, or neither.
   uint16_t exposure_high = 0, line = 0;
   // gain is the register of the first colour's gain, and next_gain the distance to the registers of the other three
   // colours. Both are 0 if the sensor has one gain for all colours; then the sensor's class writes the gain.
   uint16_t gain = 0, next_gain = 0;
   uint16_t (*gain_code)(uint32_t percent) = nullptr;
   double second = 1, third = 1;  // factors by which the gain of the second and of the third colour is multiplied
-  uint16_t gain_base = 0;        // is added to each gain code
-  // Whether the line timing is written together with the window. If so, a change of speed writes both before the next
-  // frame.
+  uint16_t gain_base = 0;        // is added to each value that gain_code returns
+  // Whether the line timing is written together with the sensor's readout window. If so, a change of speed writes both
+  // before the next frame.
   bool timing_with_window = false;
 };
 
@@ -49,7 +49,8 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   RawRect window(const RawRect& region) const;  // returns region, or the full picture if region is all zeros
   bool binning() const { return mode() != 0 && has(ZENTRIX_FLAG_BINSKIP) && !skip(); }
   void Write(int reg, int value) { bFX2WriteSensor(static_cast<uint16_t>(reg), static_cast<uint16_t>(value)); }
-  void LoadRegisterTable(std::initializer_list<Reg> table);  // skips pauses of length 0
+  // Writes the registers in this order, and pauses where the table says so.
+  void LoadRegisterTable(std::initializer_list<Reg> table);
   bool WaitForSensor(uint16_t reg, uint16_t identity, uint16_t mask, int reads, uint32_t pause);
   void RewriteTiming() { SetSpeed(speed(), true); }
   // Writes line timing and exposure after a change of the mode. Stills are read at the slowest speed; for them, pause
@@ -61,12 +62,13 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   int line() const { return line_; }
   // Returns the present length of a line, which a long exposure may have made longer than line().
   int present_line() const { return line_ * line_times_; }
-  // Returns the number of lines of an exposure, each as long as line().
+  // Returns how many lines an exposure of this time takes, if each is as long as line().
   virtual uint32_t ExposedLines(double time) const;
 
   void SetExposureTime(uint32_t time) override;
   void SetGain(uint16_t percent) override;
-  // Returns the gain code of the first colour.
+  // Returns the code for the first colour's gain. SetGain multiplies the gains of the other colours by factors of their
+  // own.
   uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }
   void RewriteMode() override { mark_roi_pending(); }
 

@@ -19,7 +19,7 @@ struct FrameTiming {
   bool too_long = false;  // set if the exposure doesn't fit into the longest frame
   bool operator==(const FrameTiming&) const = default;
 };
-// Returns the number of lines of an exposure, at least one. clocks is the number of clocks in a microsecond, line the
+// Returns how many lines an exposure takes, at least one. clocks is the number of clocks in a microsecond, line the
 // number of clocks in a line.
 constexpr uint32_t exposure_lines(double microseconds, double clocks, double line) {
   return static_cast<uint32_t>(std::clamp(microseconds * clocks / line, 1.0, 4294967295.0));

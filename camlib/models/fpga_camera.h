@@ -17,9 +17,10 @@ struct FpgaSensor {
   uint16_t gain;
   uint8_t gain_bytes = 2;
   uint16_t (*gain_code)(uint32_t percent);
-  uint16_t line = 0, frame = 0;  // registers for the length of lines and of frames; 0 if the FPGA keeps these lengths
+  // Registers for the length of lines and of frames; 0 if this length is set in the FPGA's registers.
+  uint16_t line = 0, frame = 0;
   enum Order : uint8_t { BeforeShutter, BehindShutter, BehindHold };
-  Order frame_order = BehindShutter;  // when the frame's length is written, among the writes of an exposure
+  Order frame_order = BehindShutter;  // when the frame's length is written during a change of the exposure
 };
 
 // The regions of interest that a camera can send. least_width and least_height are limits at the full size only.
@@ -47,14 +48,14 @@ class FpgaCamera : public PLHlperBase {
 
   // ---- Functions that each sensor defines
   virtual bool InitSensor() = 0;  // Runs the whole start sequence. Returns false if the sensor doesn't answer.
-  // Returns a line's length in clocks, for a speed level and the present mode.
+  // Returns how many clocks the sensor needs for a line, at this speed level in the present mode.
   virtual int LineLength(uint16_t level) const = 0;
-  // Returns the timing of an exposure with lines of the length line().
+  // Returns the timing of an exposure of `time` microseconds, with lines of the length line().
   virtual FrameTiming Expose(uint32_t time) const = 0;
   // Writes the window to the sensor and to the FPGA. Calls RewriteTiming if the timing depends on the window.
   virtual void WriteWindow(const RawRect& window) { (void)window; }
 
-  // ---- Steps from which groups and sensors build the functions above
+  // ---- Steps from which the subclasses build the functions above
   int mode() const { return mode_; }  // returns the index of the size for which the sensor is programmed
   bool switch_mode(uint32_t index) { return mode_.exchange(static_cast<int>(index)) != static_cast<int>(index); }
   int line() const { return line_; }
@@ -70,14 +71,16 @@ class FpgaCamera : public PLHlperBase {
   void WriteFpgaWindow(int width, int height, int x, int y);
   // Writes line length and exposure again, after a change of the mode, the window or the bit depth.
   void RewriteTiming() { SetSpeed(speed(), true); }
-  // Writes line length and exposure after a change of the mode. A still is read at the speed `level`. It is exposed for
-  // live_light / still_light times the live picture's exposure. This makes up for binning, so both pictures are equally
-  // bright.
+  // Writes line length and exposure after a change of the mode. A still is read at the speed `level`. live_light and
+  // still_light tell how much brighter binning makes the live picture and the still. The still's exposure is the live
+  // one times live_light / still_light, so that both pictures are equally bright.
   void SwitchTiming(bool still, uint16_t level, int live_light = 1, int still_light = 1);
-  void CloseGate(uint32_t pause = 0);  // closes the gate by two writes, `pause` milliseconds apart
+  // CloseGate keeps pixels from leaving the FPGA, and OpenGate lets them out again. Both write the gate register twice,
+  // `pause` milliseconds apart.
+  void CloseGate(uint32_t pause = 0);
   void OpenGate(uint32_t pause = 0);
 
-  // These functions serve the transport's NormalizeRoi and WriteRoi.
+  // The functions NormalizeRoi and WriteRoi of the subclasses call these two functions.
   RawRect FitRegion(const RawRect& wanted) const;
   // Writes a region to the sensor and to the FPGA. A region of zeros stands for the full window.
   void WriteRegion(const RawRect& region);
@@ -87,8 +90,8 @@ class FpgaCamera : public PLHlperBase {
   uint16_t GainCode(uint16_t percent) const override { return sensor_.gain_code(percent); }
   void SetSensorBitDepth(bool high) override;
   void WriteLineTiming(uint16_t level) override { WriteLine(usual_line_ = LineLength(level)); }
-  // Returns the frame's length and the shutter's line for an exposure of `time`, which is first limited to the model's
-  // range. If the longest frame is too short for the exposure, the lines become longer.
+  // Returns how many lines the frame has for an exposure of `time`, and at which line the exposure begins. `time` is
+  // first limited to the model's range. If the longest frame is too short for the exposure, the lines become longer.
   FrameTiming MakeFrame(uint32_t time);
 
  private:

@@ -159,8 +159,8 @@ TEST(Usb3SonyCmos2M3Mono, DropsFramesMadeOfTwo) {
   }
 }
 
-// Binning adds up light, so a binned still needs only a part of the live exposure time. The 36 ms of the live picture
-// become 40 ms, two whole periods of the mains at 50 Hz.
+// Binning adds up light, so a binned still needs only a part of the live exposure time. The 36 ms that are set for the
+// live picture are rounded to 40 ms, two whole periods of the mains at 50 Hz.
 TEST(FpgaCameras, ExposeABinnedStillForLess) {
   const struct {
     const char16_t* model;

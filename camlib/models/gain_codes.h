@@ -12,7 +12,7 @@ uint16_t gain_reciprocal_b(uint32_t percent);
 // `base` (in percent) or as `factor`. `fallback` is returned if `percent` isn't in 100..500.
 uint16_t gain_usb2_ccd(uint32_t percent, int base, uint16_t fallback);
 uint16_t gain_usb3_ccd(uint32_t percent, double factor);
-// Sensors without an FPGA use the functions below, in the order of the sensors' sizes.
+// The functions below are for sensors without an FPGA. They stand in the order of the sensors' sizes.
 uint16_t gain_0m3(uint32_t percent);
 uint16_t gain_1m3(uint32_t percent);
 uint16_t gain_e1m2(uint32_t percent);  // returns a step from 0 to 7

@@ -1,8 +1,8 @@
-// For the list of the camera models in a family, kMembers[] = {ZentrixImpl<CUsb2CmosF3M1>, ...}. Each of the listed
-// classes has its record as static constexpr MemberInfo kInfo, and a constructor from CameraOpen.
+// Each family of camera models has a file members_NAME.cpp. It lists the family's models in an array, kMembers[] =
+// {ZentrixImpl<CUsb2CmosF3M1>, ...}, and returns this list from the function NAME_members(). The table of models finds
+// the families by these file names.
 //
-// The table of models finds the families by the names of their files: members_usb2cmosa.cpp has the function
-// usb2cmosa_members().
+// Each listed class needs its record, static constexpr MemberInfo kInfo, and a constructor that takes a CameraOpen.
 #pragma once
 #include <memory>
 

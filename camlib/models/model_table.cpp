@@ -13,7 +13,8 @@ namespace {
 
 struct Table {
   std::vector<ModelTableEntry> rows;
-  std::deque<std::u16string> names;  // keeps the names of the USB2 rows
+  // Keeps the names of the rows for USB2 ports, since ZentrixModel::name only points to a text.
+  std::deque<std::u16string> names;
 
   // Adds a row. If usb2 is true, this is the second row of a USB3 camera, for USB2 ports.
   void add(const ModelMember& member, bool usb2) {

@@ -18,7 +18,7 @@ struct ModelTableEntry {
   std::unique_ptr<PLHlperBase> (*create)(const CameraOpen&);
 };
 
-// Returns the table. It is made at the first call and never changes, so pointers into it stay good. The families follow
-// one another, and each row for USB2 comes right behind the row for USB3.
+// Returns the table. It is made at the first call and never changes, so pointers into it stay good. The rows of a
+// family stand together, and a camera's row for USB2 comes right behind its row for USB3.
 std::span<const ModelTableEntry> model_table();
 const ModelTableEntry* find_model(const UsbEntry& device);  // returns null if the device is none of our cameras

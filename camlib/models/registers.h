@@ -4,5 +4,6 @@
 struct Reg {
   int number, value;
 };
-// Stands in the place of a register's number for a pause, whose length in milliseconds is the value.
+// As the number of a Reg, kPause means a pause instead of a register write. The value is then the pause's length in
+// milliseconds.
 constexpr int kPause = 0xFFFF;

@@ -1,6 +1,6 @@
 // The base of every sensor class: its transport and its helper in one object. The helper is destroyed first and stores
-// its settings, then the transport closes. The parameter Helper is PLHlperBase, or a class derived from it for cameras
-// with different transports; further arguments go to its constructor.
+// its settings, then the transport closes. The parameter Helper is PLHlperBase, or a class derived from it, such as
+// FpgaCamera. The constructor passes its further arguments on to Helper.
 #pragma once
 #include "camlib/helper/pl_helper.h"
 

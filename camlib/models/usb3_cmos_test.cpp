@@ -64,7 +64,7 @@ TEST(Usb3Cmos, RecoverFromAnError) {
     ASSERT_TRUE(camera.start(1));
     expose(camera, 20000);
     camera.helper->put_ExpoAGain(200);
-    usb.put_roi({200, 200, 2200, 1600});  // only the last of these cameras can send just a region
+    usb.put_roi({200, 200, 2200, 1600});  // of the models in this loop, only the last one can send just a region
     camera.helper->SendRectsToIsp();
     ASSERT_EQ(camera.grab(), kGrabFrame);
     const SimFrame before = camera.sim->frame();

@@ -81,7 +81,7 @@ int mixed(global const int* factors, int3 c) {
 #pragma OPENCL FP_CONTRACT OFF
 int luma(int3 c) { return (int)(0.299 * c.x + 0.587 * c.y + 0.114 * c.z); }
 #else
-// The result is now and then greater by one than with double.
+// Without double, the result is now and then greater by one.
 int luma(int3 c) { return (299 * c.x + 587 * c.y + 114 * c.z) / 1000; }
 #endif
 

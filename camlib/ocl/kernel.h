@@ -1,4 +1,4 @@
-// The kernel ocl_pipeline, and the layout of the buffers that it shares with the host.
+// The OpenCL kernel ocl_pipeline, and the layout of the buffers that it shares with the host.
 #pragma once
 #include <array>
 #include <cstddef>

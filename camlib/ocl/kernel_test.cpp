@@ -10,7 +10,8 @@
 #include "camlib/core/testing_core.h"
 #include "camlib/isp/isp_ocl.h"
 
-// The compiler of the OpenCL runtime leaks memory.
+// The compiler of the OpenCL runtime leaks memory, which isn't a fault of this program. So the leak sanitizer must not
+// report it.
 extern "C" const char* __lsan_default_suppressions() {
   return "leak:libpocl\nleak:libLLVM\nleak:libclang-cpp\n";
 }
@@ -117,7 +118,7 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
     std::vector<uint16_t> samples(kWidth * kHeight);
     // Some samples lie beyond white.
     for (uint16_t& v : samples) v = uint16_t(depth == 12 ? random() % 4200 : random());
-    std::fill_n(samples.begin(), kWidth * 4, uint16_t{0x0707});  // these samples are grey
+    std::fill_n(samples.begin(), kWidth * 4, uint16_t{0x0707});  // the first rows show a plain grey
     const IspRaw raw{{reinterpret_cast<uint8_t*>(samples.data()), samples.size() * 2}, {}};
     for (const auto& [name, step] : steps) {
       for (const PictureRect* region : {static_cast<const PictureRect*>(nullptr), &part}) {
@@ -133,7 +134,8 @@ TEST_F(Kernel, DrawsAndCountsAsTheProcessorDoes) {
         ASSERT_TRUE(isp_upload_frame(device.p, raw, region) && isp_run_ocl(device.p));
         ASSERT_EQ(device.texture.picture(r.width(), r.height()), expected);
         ASSERT_EQ(device.heard.bins, processor.heard.bins);
-        // The CPU makes the raw histogram after it has applied the level ranges, the device before.
+        // The device makes the raw histogram before it applies the level ranges, the CPU afterwards. So these
+        // histograms agree only without level ranges.
         if (isp_settings(device.p).level_low == none) {
           ASSERT_EQ(device.heard.counts, processor.heard.counts);
         }
@@ -147,7 +149,9 @@ TEST_F(Kernel, OnePushWhiteBalanceGivesNeutralGrey) {
   ASSERT_TRUE(device.open());
   isp_put_wb_gain(device.p, {60, 0, -60});  // the measurement must not depend on earlier gains
   isp_put_rect(device.p, IspArea::WhiteBalance, {10, 12, 20, 16});
-  const PictureRect region{6, 10, 24, 26};  // its upper half comes last in `samples`, and is grey in a yellow light
+  // `samples` begins with the lowest row, so its second half is the upper half of this region. White balance measures
+  // there. The samples there are those of a grey surface in yellowish light.
+  const PictureRect region{6, 10, 24, 26};
   std::vector<uint8_t> samples;
   for (size_t y = 0; y < 16; y++)
     for (size_t x = 0; x < 18; x++)

@@ -181,7 +181,7 @@ bool OclPipeline::write_matrix(const OclMatrix& matrix) {
   return write(table_buffer_, static_cast<size_t>(OclTable::Matrix) * table_bytes(), &matrix, sizeof matrix);
 }
 
-// The queue works in order, so no command needs to wait for an event of another.
+// The commands needn't wait for one another's events, since the queue runs them in order.
 bool OclPipeline::Run(size_t buffer, const OclParameters& p) {
   const PictureRect& r = p.frame;
   if (r.width() < 2 || r.height() < 2 || r.width() > format_.width || r.height() > format_.height) return false;

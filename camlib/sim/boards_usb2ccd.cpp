@@ -12,9 +12,9 @@ struct SimUsb2Ccd {
     int width, height;
     int phase = 0, fields = 1;
     int exposed_line = 0;  // number of clocks in a line, or 0 if the FPGA's line register holds it
-    double light = 1;      // light on a pixel, relative to a pixel of the full size
+    double light = 1;      // how many times as much light a pixel gets as at the full size
   } modes[2];
-  double gain;  // gain of the camera itself
+  double gain;  // amplification at which the camera's gain counts as 1
   bool triggers = false;
 };
 

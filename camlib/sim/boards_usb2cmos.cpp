@@ -7,13 +7,14 @@ namespace {
 
 class DirectBoard : public SimBoard {
  protected:
-  // Sets the exposure of a frame. clocks is the length of a line.
+  // Sets the exposure of a frame, which lasts for `lines` lines. Each line takes `clocks` cycles of a clock with this
+  // many megahertz.
   static void expose(SimFrame& f, int lines, double clocks, double megahertz) {
     f.line_us = clocks / megahertz;
     f.exposure_us = lines * f.line_us;
   }
-  // Returns the number of the readout row: 0 for the full size, and then two numbers for each smaller size, the first
-  // for binning and the second for skipping.
+  // Returns the number of the way in which the sensor is read, for SimFrame::row: 0 for the full size, and then two
+  // numbers for each smaller size, the first for binning and the second for skipping.
   static int readout_row(int mode, bool binned) { return mode == 0 ? 0 : 2 * mode - binned; }
 };
 
@@ -116,8 +117,8 @@ class Sensor3M1 : public DirectBoard {
   const bool triggers_;
 };
 
-// The sensor of 2592 x 1944 pixels. counted is the blanking time that the library assumes when the register holds 468;
-// for one model it assumes 450.
+// The sensor of 2592 x 1944 pixels. If register 5 holds 468, the library computes exposures with a blanking time of
+// `counted`: 450 for one model, and 468 for all others.
 class Sensor5M0 : public DirectBoard {
  public:
   explicit Sensor5M0(int counted) : counted_(counted) {}

@@ -7,8 +7,8 @@
 namespace {
 
 struct SimCcd {
-  // A value that is written to the register `echo` can be read back. Only the second board (variant 1) answers `other`
-  // if the value was `code`.
+  // The board gives back the value that is written to its register `echo`. One variant of the board answers `other`
+  // instead if this value is `code`.
   uint16_t echo, code, other;
   int sizes[3][2];
   int phase;

@@ -118,7 +118,7 @@ class LargeUsb3Board : public SimBoard {
     if (request != kRequestWrite) return 0;
     return number == 0        ? static_cast<uint32_t>(sensor_.identity)
            : number == 0x3064 ? (variant ? 0 : 0x2000)
-           : number == 0x30B2 ? 380  // stands for 39.2 degrees
+           : number == 0x30B2 ? 380  // the reading of the sensor's thermometer at 39.2 degrees Celsius
                               : 0;
   }
 

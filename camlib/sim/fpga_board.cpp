@@ -47,7 +47,7 @@ void FpgaBoard::written(SimRegisters& r, uint8_t request, uint16_t number) {
     r.clear(sensor_code_);
   if (request != fpga_code_) return;
   const uint32_t value = r(request, number);
-  if (number >> 8 == 0x10)  // the write is passed on to a page of the sensor
+  if (number >> 8 == 0x10)  // goes on to the sensor: `number` tells the page, `value` the register and its value
     r.set(sensor_code_, static_cast<uint16_t>(number << 8 | value >> 8), value & 0xFF);
   else if (look_)
     take_look(r);

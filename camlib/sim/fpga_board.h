@@ -8,7 +8,7 @@
 struct SimSensor {
   int depth = 8, phase = -1;
   struct {
-    uint16_t number, value;  // register and value by which the sensor shows that it is ready
+    uint16_t number, value;  // register and value that identify the sensor; WaitForSensor waits until it reads them
   } identity[2]{};
   uint16_t reset = 0;  // the register that sets all other registers back to 0 when it gets the value 1
   uint16_t standby;    // the sensor runs while this register holds the value `running`
@@ -21,10 +21,10 @@ struct SimSensor {
   } mode{};  // The register of the mode, and its value for each mode. With number 0 the sensor has one mode.
   struct Mode {
     int width, height;  // size of the sensor's full picture
-    double clocks;      // clocks in a microsecond
+    double clocks;      // clock cycles in a microsecond
     int unit = 0;       // number of pixels that count as one in the FPGA's window, or 0 if the window isn't written
-    int x = 0, y = 0;   // start of the full picture in that window
-    double light = 1;   // light on a pixel, relative to a pixel of the full size
+    int x = 0, y = 0;   // position of the FPGA's window when it shows the full picture; x counts steps of `unit` pixels
+    double light = 1;   // how many times as much light a pixel gets as at the full size
   } modes[3];
   struct {
     uint16_t x, y;  // registers with the column and row at which the cut-out part begins
@@ -32,7 +32,8 @@ struct SimSensor {
     bool from_below = false;
     int end = 0;  // if it isn't 0, the register y counts rows down from this number
   } crop{};  // The sensor's registers that cut a part out of the full picture, or zeros if the FPGA's window does that.
-  uint16_t line = 0, length = 0;  // registers for the length of lines and frames, or 0 for the FPGA's registers
+  // The sensor's registers for the length of a line and of a frame; 0 if the FPGA's registers set this length.
+  uint16_t line = 0, length = 0;
   uint16_t shutter;
   int shutter_bytes = 3;
   uint16_t gain;
@@ -44,7 +45,7 @@ struct SimFpga {
   uint8_t version = 1;       // version of the board
   uint16_t thermometer = 0;  // register of the thermometer
   uint8_t extra = 4;         // number of bytes behind the samples
-  bool framed = false;       // whether equal words stand before and behind the samples, from board version 1 on
+  bool framed = false;       // whether boards from version 1 on send the same word before and behind the samples
   bool isp = false;          // whether the camera has an image processor
 };
 

@@ -57,8 +57,8 @@ class SimDevice final : public UsbDevice {
 
 class SimPorts final : public UsbBackend {
  public:
-  // Plugs in a camera. If natural is true, it has a dark signal and a few defective pixels, and stands in the light
-  // that the model is made for.
+  // Plugs in a camera. If natural is true, the sensor has a dark signal and a few defective pixels, and the scene is as
+  // bright as this camera model is made for.
   std::shared_ptr<SimCamera> plug(std::u16string_view name, bool natural, bool keeps_time, uint8_t id = 0) {
     const auto rows = model_table();
     const auto row = std::ranges::find_if(rows, [&](const ModelTableEntry& r) { return name == r.model.name; });
@@ -80,7 +80,7 @@ class SimPorts final : public UsbBackend {
     }
     return nullptr;
   }
-  void by_hand() {  // after this call, ZENTRIX_SIM no longer plugs cameras in or out
+  void by_hand() {  // after this call, the environment variable ZENTRIX_SIM no longer plugs cameras in or out
     platform::Lock guard(lock_);
     by_hand_ = true;
   }

@@ -1,4 +1,5 @@
-// Makes the block that camlib/helper/data_block.cpp reads.
+// Makes the data block of a simulated camera: its serial number and its defective pixels. camlib/helper/data_block.cpp
+// reads this block.
 #include "camlib/sim/sim_camera.h"
 #include "platform/bytes.h"
 #include "platform/bzip2.h"

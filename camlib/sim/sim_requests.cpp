@@ -21,8 +21,7 @@ SimRequest front_end_write(std::span<const uint8_t> data, uint16_t session) {
 bool SimCamera::claim() {
   platform::Lock guard(lock_);
   if (claimed_) return false;
-  // The thread doesn't start earlier, when the camera is listed: a process that is forked after that would lack the
-  // thread.
+  // The thread starts only now, and not when the camera is listed: a process that was forked in between would lack it.
   if (keeps_time_) pacer_ = std::thread(&SimCamera::pace, this);
   return claimed_ = true;
 }
@@ -122,7 +121,8 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      // As an outgoing request, this code sets the speed of the sensor of 1280 x 1024 pixels.
+      // kRequestRead only reads when data comes in. Sent as an outgoing request, it sets the speed of the sensor of
+      // 1280 x 1024 pixels.
       if (!request.in) return write(code, 0, index), kUsbOk;
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});

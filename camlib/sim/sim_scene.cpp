@@ -9,7 +9,7 @@
 
 namespace {
 
-// Blue, green and red of each patch, from left to right.
+// Blue, green and red of the test chart's colour patches, from left to right. 1 is the brightest.
 constexpr double kPatches[6][3] = {{0.90, 0.90, 0.90}, {0.22, 0.26, 0.60}, {0.30, 0.52, 0.28},
                                    {0.58, 0.38, 0.26}, {0.30, 0.62, 0.68}, {0.25, 0.25, 0.25}};
 
@@ -210,7 +210,8 @@ SimScene::Region SimScene::region(int y, uint32_t number) const {
   return from_top < height * 2 / 5 ? Patches : from_top < height * 3 / 5 ? Wedge : Lines;
 }
 
-// Returns the sums that a camera with an image processor sends, and the frame's number.
+// Returns what a camera with an image processor sends behind a frame: the sums of the three colours in its two
+// measuring areas, and the frame's number.
 std::array<uint8_t, 52> SimScene::trailer(uint32_t number) {
   std::array<uint8_t, 52> out{};
   for (size_t area = 0; area < sums_.size(); area++) {

@@ -1,8 +1,8 @@
 // The transport of one camera: requests to its USB controller, and frames from its bulk pipe.
 //
-// The helper (PLHlperBase) and the sensor classes send requests from the caller's threads, the grab thread and, for
-// stills, the delivery thread. If a register write takes two requests, no other request comes between them. One thread
-// at a time may call Grab. Any thread may call Open and Close, but Close only while nobody grabs.
+// The helper (PLHlperBase) and the sensor classes send requests from the application's threads, the grab thread and,
+// for stills, the delivery thread. If a register write takes two requests, no other request comes between them. One
+// thread at a time may call Grab. Any thread may call Open and Close, but Close only while nobody grabs.
 #pragma once
 #include <array>
 #include <atomic>
@@ -33,9 +33,9 @@ enum GrabResult : int {
 struct GrabRequest {
   std::span<uint8_t> frame;  // where the frame goes; a longer frame is refused
   platform::Event* stop = nullptr;
-  uint32_t packet = 0;               // bytes of one read, at most the transfer length of the device
-  uint32_t bytes = 0;                // bytes of the whole frame, with what comes behind the samples
-  int64_t timeout_ms = -1;           // time limit of one read; -1 sets no limit
+  uint32_t packet = 0;      // bytes of one read, at most the transfer length of the device
+  uint32_t bytes = 0;       // bytes of the whole frame, including those that some cameras send behind the samples
+  int64_t timeout_ms = -1;  // time limit of one read; -1 sets no limit
   std::function<void()> on_begin{};  // called when the first packet has come, and again if the frame starts over
 };
 // The next packet of a frame, as OnGrabPacket gets it.
@@ -79,7 +79,8 @@ class CEzusb : public virtual SensorProgram {
   uint16_t GetRevision();        // returns the device's release number, or 0 if it is unknown
   void ResetPort();
 
-  // These functions use the camera's clock: see UsbDevice.
+  // These functions use the camera's clock. That of a simulated camera jumps ahead, so that its pauses take no real
+  // time.
   void Pause(uint32_t milliseconds);
   uint64_t NowMs();
   // Calls ready again and again, with pauses, until it returns true. Returns false if this takes more than
@@ -127,7 +128,7 @@ class CEzusb : public virtual SensorProgram {
   bool bFX2WriteResMode(uint16_t mode);
   bool bFX3DMAClear();
   bool ReadReg32(uint16_t reg, uint32_t* value);
-  bool ReadSensorPlain(uint16_t reg, uint8_t* value);  // reads over I2C
+  bool ReadSensorPlain(uint16_t reg, uint8_t* value);  // reads a sensor register over I2C
   bool RestartSensor();
   bool SendReady(uint16_t value);
   uint8_t ReadBoardVersion();  // returns 0 on failure; board_version() keeps the result
@@ -156,7 +157,7 @@ class CEzusb : public virtual SensorProgram {
   bool scrambled_write(const char* name, uint8_t request, uint16_t reg, uint16_t value);
   bool acknowledged(const char* name, uint8_t request, uint16_t value, uint16_t index);
   uint16_t mask() const { return mask_; }
-  bool can_recover_ = false;  // the classes that override RecoverFromError set this
+  bool can_recover_ = false;  // set to true by the classes that override RecoverFromError
 
  private:
   struct Transfer {
@@ -208,7 +209,7 @@ class CEzusbCmos : public CEzusb {
   HRESULT ReadFpgaVersion(char version[16]);            // the text has the form "1.2"
 
  protected:
-  // Request codes for the sensor's registers; some sensors have other codes.
+  // Codes of the requests that read and write the sensor's registers. The classes of some sensors set other codes.
   uint8_t read_request_ = kRequestRead, write_request_ = kRequestWrite;
 };
 

@@ -10,8 +10,8 @@ namespace {
 
 constexpr int kCleanUpMs = 5000;
 
-// Returns 0 if stop is set, 1 for the first of the other events and so on, and a negative number if none is set in
-// time.
+// Waits until one of the events is set. Returns 0 for stop, 1 for the first of the others and so on, and a negative
+// number if none is set in time.
 int wait_for(platform::Event* stop, std::span<platform::Event* const> others, int64_t timeout_ms) {
   std::array<platform::Event*, 5> all;
   size_t n = 0;
@@ -31,7 +31,7 @@ int CEzusb::Grab(const GrabRequest& request) {
     if (const int result = drain(request); result != kGrabNone) return result;
   }
 
-  GrabPacket packet{request, 0, request.bytes / request.packet + 1, {}};  // the last packet may be empty
+  GrabPacket packet{request, 0, request.bytes / request.packet + 1, {}};  // the last packet has the rest, maybe 0 bytes
   std::array<uint8_t, 4> order;  // slots of the transfers on their way, oldest first
   size_t flying = 0;
   uint32_t issued = 0;
@@ -74,7 +74,7 @@ int CEzusb::Grab(const GrabRequest& request) {
       packet.done++;
     } else if (restarts++ >= GetFieldCount()) {
       return drain(request);
-    } else {  // the frame starts over, with the reads that are on their way
+    } else {  // the frame starts over, beginning with the reads that are still running
       packet.done = 0;
       issued = static_cast<uint32_t>(flying);
     }

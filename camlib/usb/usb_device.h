@@ -1,5 +1,6 @@
 // This interface to one USB device is the seam between the camera library and the machine. All code above this seam is
-// the same for real cameras (libusb) and simulated ones. Each of the two shared libraries links one back end.
+// the same for real cameras (libusb) and simulated ones. Each of these two back ends is linked into a library of its
+// own, zentrix or zentrix_sim.
 //
 // Only the transport (CEzusb) calls a device. It calls control, reset_port and descriptor while it holds its own lock,
 // and it reads only on the thread that grabs frames, so a read and another call may run at the same time. Devices and
@@ -66,7 +67,7 @@ class UsbBackend {
   // Opens a device. If stream is true, frames can be read, too. If it is false, only requests work, and another program
   // may stream from the device meanwhile. Returns null on failure, and sets error.
   virtual std::unique_ptr<UsbDevice> open(std::u16string_view id, bool stream, UsbError* error) = 0;
-  // Whether there is a real bus, on which frames are lost when transfers are answered late.
+  // Whether there is a real bus, on which frames are lost when the computer answers transfers late.
   virtual bool has_bus() const = 0;
 };
 UsbBackend& usb_backend();

@@ -12,14 +12,14 @@ struct Usb2Ccd {
     std::span<const Reg> table;     // register table of the front end
     uint16_t frame;                 // number of lines of the shortest frame
     uint16_t first_clock, line, q;  // values of the FPGA registers 2 to 4
-    uint8_t fields = 1;             // number of fields in which a frame is sent (see OnGrabPacket)
+    uint8_t fields = 1;             // a frame is sent in this number n of fields, of which each has every n-th row
     uint16_t next_line = 0;         // value of FPGA register 7; 0 means the same value as line
     // Number of clocks in a line when exposures are converted to lines; 0 means the same value as line.
     uint16_t exposed_line = 0;
   } modes[2];
   uint16_t gain;                // gain of the camera itself, in percent
   uint16_t standard_gain_code;  // code for gains out of the camera's range
-  // Value of the front end's register 0x37 at the lower speed; 0 if the table's value serves there, too.
+  // Value of the front end's register 0x37 at the lower speed, or 0 if the value in Mode::table serves both speeds.
   uint8_t slow_0x37 = 0;
   bool brighter_binned = false;
 };
@@ -39,7 +39,7 @@ class CUsb2CcdGroup : public PLHlper<CEzusb> {
   void SetGain(uint16_t percent) override;
   int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
 
-  static constexpr double kClocks = 28.6364;                // clocks in a microsecond, at full speed
+  static constexpr double kClocks = 28.6364;                // clock cycles in a microsecond, at full speed
   bool LoadMode(const Usb2Ccd::Mode& mode, double clocks);  // returns false if the front end has refused a value
   bool is_fastest() const { return speed() == info().max_speed; }
   void StartStream();
@@ -51,8 +51,8 @@ class CUsb2CcdGroup : public PLHlper<CEzusb> {
 
   const Usb2Ccd& ccd_;
   std::atomic<int> mode_;
-  // Length of the frame and of a line, as they were programmed last. They stay valid after a change of speed, which
-  // takes effect only at the next start.
+  // Number of lines in a frame, and length of a line in microseconds, as they were programmed last. They stay valid
+  // after a change of speed, which takes effect only at the next start.
   std::atomic<uint32_t> frame_{0};
   std::atomic<double> line_us_{1};
 };

@@ -10,8 +10,9 @@ namespace {
 
 constexpr int kFrame = 1054, kQ = 30;
 
-// Returns the front end's table. pulse is the length of a pulse, and first_clock the place in a line where the pixels
-// begin; both are in clocks. Registers that the table doesn't name keep the front end's own values.
+// Returns the register table of the analog front end, the chip that reads the CCD. pulse is the length of a pulse, and
+// first_clock the place in a line where the pixels begin; both are in clocks. Registers that the table doesn't name
+// keep the chip's own values.
 constexpr auto front_end_table(int pulse, int first_clock) {
   const int line = first_clock + 1360;
   return std::to_array<Reg>({{0x10, 1},
@@ -96,8 +97,8 @@ constexpr MemberInfo rev3() {
   return info;
 }
 
-// The speed level of this camera sets the length of its lines, so a change of speed programs everything anew. The
-// camera can also send single pictures.
+// The speed level of this camera sets how long a row of pixels takes, so each change of speed writes all registers
+// again. The camera can also send single pictures.
 class CUsb2FpgaCcdB1M39Rev3 final : public CUsb2CcdGroup {
  public:
   static constexpr MemberInfo kInfo = rev3();
@@ -134,7 +135,7 @@ class CUsb2FpgaCcdB1M39Rev3 final : public CUsb2CcdGroup {
   static constexpr uint16_t kFrames = 13, kAllFrames = 0xFFFF;
 
   bool Program() {
-    // Pulse length for each speed level, and what high depth adds to it.
+    // Length of the pulse in clocks for each speed level, and the clocks that high depth adds to it.
     constexpr int kPulse[] = {692, 592, 492, 392}, kHighDepth = 1466;
     const int pulse = kPulse[speed()] + (IsHighBitDepth() ? kHighDepth : 0), first_clock = pulse + 82;
     SoftTrigger(0);

@@ -93,7 +93,8 @@ void CUsb2Sensor13M5::ReinitMode(bool still) {
   LoadRegisterTable({{kPause, 100}, program_.resumes_by_run ? Reg{kRun, run()} : Reg{kStream, 0x100}, {kPause, 100}});
 }
 
-// In the second revision, the first frame after a change of size is unusable, so a still takes the second frame.
+// With the sensor's second revision, the first frame after a change of size is unusable. So a still takes the second
+// frame.
 int CUsb2Sensor13M5::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) {
   const int result = CLargeCmosGroup::GrabFrame(slot, index, stop, still);
   return still && IsAltSensor() && result == kGrabFrame ? CLargeCmosGroup::GrabFrame(slot, index, stop, still) : result;

@@ -123,7 +123,7 @@ void CUsb2Sensor3M1::ReinitMode(bool still) {
   Pause(20);
 }
 
-// ---- Cameras that use the middle of the picture
+// ---- Cameras that read only the middle of the sensor
 
 CUsb2Sensor1M9::CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how)
     : CUsb2Sensor3M1(info, how, kProgram1M9, 2, kSensor1M9) {}
@@ -169,7 +169,8 @@ void CUsb2Sensor1M9::ReinitMode(bool still) {
 
 HRESULT CUsb2Sensor1M9::put_RoiMode(int on, int x, int y) {
   platform::Lock guard(crop_lock_);
-  // x and y are made even, so that the part begins with the same colour as the whole picture.
+  // x and y are made even, so that the region begins with the same colour of the sensor's colour filter as the whole
+  // picture. Otherwise its colours would be wrong.
   crop_ = {.on = on != 0,
            .x = std::clamp(x, 0, info().size[0].width - info().size[1].width) & ~1,
            .y = std::clamp(y, 0, info().size[0].height - info().size[1].height) & ~1};

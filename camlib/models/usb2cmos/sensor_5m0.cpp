@@ -56,7 +56,8 @@ void CUsb2Sensor5M0::StopSensor() {
   Close();
 }
 
-// Writes the window. full_blank is the blanking time of a line at the full size; 0 stands for the value in program_.
+// Writes the window. full_blank is the horizontal blanking time for the full size; if it is 0, program_.blank gives
+// that time.
 void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   const RawRect r = window(region);
   const int step = 1 << mode();
@@ -68,8 +69,8 @@ void CUsb2Sensor5M0::WriteWindow(const RawRect& region, int full_blank) {
   if (program_.vertical_blank) Write(kVerticalBlank, program_.vertical_blank);
 }
 
-// Writes how pixels are binned or skipped, and the blanking time of a line. width is the width of the window. For
-// full_blank see WriteWindow.
+// Writes how pixels are binned or skipped, and the blanking time of a line. width is the width of the window. If
+// full_blank isn't 0, it is the blanking time for the full size, in place of the one in program_.blank.
 void CUsb2Sensor5M0::WriteReduction(int width, int full_blank) {
   const int skipped = (1 << mode()) - 1, reduction = binning() ? skipped * 0x11 : skipped;
   const auto& blanks = program_.blank[mode()];

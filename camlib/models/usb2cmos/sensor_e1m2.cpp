@@ -25,11 +25,11 @@ constexpr int kLongestLine = 0xFFFE;
 
 constexpr DirectCmosSensor kSensor{.exposure = kExposure, .timing_with_window = true};
 
-// Returns the length of a line in clocks, for a speed level.
+// Returns how many clocks the sensor needs for a line, at this speed level and in a window of this width.
 int line_length(int mode, int width, int level) {
   constexpr int kHalf[] = {2500, 2400, 2300, 2400, 2300};
   struct {
-    int width, line[5];  // width is the widest window for which these line lengths hold
+    int width, line[5];  // `line` has the line length for each speed level, in windows up to this width
   } constexpr kFull[] = {{1024, {1830, 1630, 1430, 2230, 1830}},
                          {1100, {2000, 1800, 1600, 2400, 2000}},
                          {1150, {2100, 1900, 1700, 2500, 2100}},

@@ -79,8 +79,8 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
                  const DirectCmosSensor& sensor)
       : CDirectCmosGroup(info, how, sensor), program_(program), small_step_(small_step) {}
   void ResetSensor(uint32_t pause);
-  // Remembers the line's length for exposures. readout tells whether each pixel (0), each second (1) or each third
-  // pixel (2) is read; width counts pixels of that readout.
+  // Remembers how long the sensor takes for a line, since exposures are set as a number of lines. readout tells whether
+  // each pixel (0), each second (1) or each third pixel (2) is read; width counts pixels of that readout.
   void CountLine(int readout, int width, int divider, Blank blank);
 
  private:
@@ -89,8 +89,8 @@ class CUsb2Sensor3M1 : public CDirectCmosGroup {
   const int small_step_;
 };
 
-// Cameras that use only the middle of the sensor of 2048 x 1536 pixels: 1600 x 1200 pixels. At their half size they can
-// also send a part of the full picture.
+// Cameras that use only the middle 1600 x 1200 pixels of the sensor, which has 2048 x 1536. Their live picture of half
+// size shows this whole area at half the resolution or, after put_RoiMode, a part of it at the full resolution.
 class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
  public:
   CUsb2Sensor1M9(const MemberInfo& info, const CameraOpen& how);
@@ -169,7 +169,9 @@ class CUsb2Sensor8M0 : public CLargeCmosGroup {
   void ReinitMode(bool still) override;
   uint32_t ExposedLines(double time) const override;
   static constexpr int kFrame[] = {2891, 1600, 900};  // length of a full picture's frame in lines, for each mode
-  void WakeUp(int reads);  // reads the sensor's identity at most `reads` times, and then sets the clock
+  // Reads the sensor's identity until it is right, but at most `reads` times. Then sets the clock, even if the identity
+  // was never right.
+  void WakeUp(int reads);
   void Run();
   // lengths has the writes that set the length of the frame and of a line.
   void WriteWindow(const RawRect& part, std::initializer_list<Reg> lengths);
@@ -185,13 +187,14 @@ class CUsb2Sensor13M5 : public CLargeCmosGroup {
   struct Program {
     Pll pll, second_pll;  // values for the first and for the second revision
     int megahertz;        // clock of the first revision
-    // Multiplier of the first revision's clock for each speed level; 0 leaves it as it is.
+    // For each speed level, the multiplier of the first revision's clock; 0 leaves the sensor's multiplier unchanged.
     std::array<uint8_t, 6> multiplier;
     // Length of a line in clocks, for the first and for the second revision: a row for each mode, with a value for each
     // speed level.
     std::array<std::array<uint16_t, 6>, 3> line, second_line;
     int pll_pause = 0;  // pause in milliseconds before the clock's new values take effect
-    // Pauses in milliseconds before and after the first revision starts again with a new line length.
+    // Pauses in milliseconds, only for the first revision: while the sensor is stopped for a new line length, and after
+    // it runs again.
     int stopped_pause, running_pause = 0;
     bool resumes_by_run = false;  // whether the sensor is started by kRun, and not by kStream, after a change of size
   };

@@ -202,7 +202,7 @@ class CUsb2FpgaCmos2M1 final : public CUsb2FpgaCmosGroup {
                         {.base = height + 45, .short_below = height + 38, .margin = 8, .long_shutter = 7, .early = 1});
   }
 
-  std::atomic<int> height_{1080};  // height of the window
+  std::atomic<int> height_{1080};  // height of the window that the sensor sends
 };
 
 // ---- 2048 x 1536 pixels; the smaller size is the middle of the picture, 1920 x 1080
@@ -292,7 +292,7 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 10, .margin = 10, .long_shutter = 10});
   }
 
-  std::atomic<int> height_{1536};  // height of the window
+  std::atomic<int> height_{1536};  // height of the window that the sensor sends
 };
 
 // ---- 3072 x 1728, and 1280 x 720 of the binned picture
@@ -379,7 +379,7 @@ class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {
                         {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8});
   }
 
-  std::atomic<int> cut_{0};  // number of columns by which the window is narrower than the full picture
+  std::atomic<int> cut_{0};  // number of columns of the full picture that lie outside the sensor's readout window
 };
 
 constexpr ModelMember kMembers[] = {ZentrixImpl<CUsb2FpgaCmos1M2>, ZentrixImpl<CUsb2FpgaCmos2M1>,

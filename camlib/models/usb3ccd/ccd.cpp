@@ -8,7 +8,7 @@
 namespace {
 
 enum Register : uint16_t {
-  kShutter = 0x0075,  // holds the shutter's line, shifted by 14 bits
+  kShutter = 0x0075,  // holds the line in which the exposure begins, shifted left by 14 bits
   kGain = 0x0105,
   kFirstClock = 0x1000,
   kLine = 0x2000,
@@ -24,7 +24,7 @@ enum Register : uint16_t {
   kNextFrame = 0x2200,
   kFanDrive = 0x2300,
   kFanPeriod = 0x2400,
-  kTriggerSource = 0x2500,  // 1: writes to kFrames trigger frames; 0: the camera's input does
+  kTriggerSource = 0x2500,  // what triggers frames: 1 for a write to kFrames, 0 for a signal at the camera's input
   kTecTarget = 0x2600,
   kTec = 0x2700,
   kDepth = 0x5000,

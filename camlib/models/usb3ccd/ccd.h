@@ -1,5 +1,5 @@
-// USB3 cameras with a CCD. The CCD's signal processor and the board's logic share one set of 32-bit registers. Smaller
-// sizes are parts of the picture, not reduced ones, and a still is a frame of the live picture.
+// USB3 cameras with a CCD. The CCD's signal processor and the board's logic share one set of 32-bit registers. The
+// smaller sizes show a part of the picture and don't reduce it. A still is a frame of the live picture.
 #pragma once
 #include <span>
 
@@ -27,12 +27,12 @@ struct Usb3Ccd {
   } boards[2];
   struct Mode {
     std::span<const CcdReg> table;
-    uint16_t first_line, lines;  // first line and number of lines of the shortest frame
+    uint16_t first_line, lines;  // the line in which the pixels start, and the number of lines in the shortest frame
     std::span<const CcdReg> usb2{};
   } modes[3];
   uint16_t first_clock, line;  // start of the pixels in a line, and the line's shortest length
   struct Speed {
-    uint16_t usb3, usb2, usb2_high;  // clocks that are added to each line
+    uint16_t usb3, usb2, usb2_high;  // clocks added to each line: at USB3, at USB2, at USB2 with deep samples
   } speeds[3];                       // a record for each speed level
   std::span<const CcdLineReg> line_registers;
   double clocks;  // clocks in a microsecond

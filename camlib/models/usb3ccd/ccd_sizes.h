@@ -1,4 +1,5 @@
-// Records and timing of the CCDs, ordered by size. The camera models add names, ids, flags and their other differences.
+// The data that all camera models with the same CCD share, ordered by the CCDs' sizes. The models add names, ids, flags
+// and their other differences.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/usb3ccd/ccd.h"

@@ -45,8 +45,9 @@ void CUsb3CmosGroup::RecoverFromError(int code) {
     isp_send_to_camera(pipeline().get());
     SendRectsToIsp();
   }
-  if (sensor_window() != RawRect{}) mark_roi_pending();  // the sensor has its full window again
-  WriteControl(3);                                       // starts the stream again, since the reset has ended it
+  // The reset has set the full window, so the smaller one must be written again.
+  if (sensor_window() != RawRect{}) mark_roi_pending();
+  WriteControl(3);  // starts the stream again, which ended when the port was reset
 }
 
 // ---- Frames and exposure

@@ -14,7 +14,7 @@ constexpr DirectCmosSensor kSensor{.exposure = 0x09,
                                    .third = 1.42,
                                    .gain_base = 0x100};
 enum Register : uint16_t {
-  kRows = 0x03,  // holds the number of rows less one
+  kRows = 0x03,  // kRows and kColumns hold the number of rows and columns less one
   kColumns = 0x04,
   kHorizontalBlank = 0x05,
   kVerticalBlank = 0x06,

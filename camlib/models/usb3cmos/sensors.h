@@ -1,4 +1,5 @@
-// The classes that program the sensors, and the sensors' records. The camera models add names and ids.
+// The classes that program the sensors. If several camera models have the same sensor, its class also holds the
+// MemberInfo that they share; each model adds its name and its USB ids.
 #pragma once
 #include "camlib/models/colour_matrices.h"
 #include "camlib/models/gain_codes.h"
@@ -94,8 +95,9 @@ class CUsb3Sensor4M9 : public CUsb3CmosGroup {
 class CUsb3Sensor9M8 : public CUsb3CmosGroup {
  public:
   struct Mode {
-    uint16_t frame;                              // length of a frame in lines
-    uint16_t usb3_skipping, usb3_binning, usb2;  // length of a line in clocks
+    uint16_t frame;  // length of a frame in lines
+    // Length of a line in clocks: at a USB3 port with skipping or with binning, and at a USB2 port.
+    uint16_t usb3_skipping, usb3_binning, usb2;
     uint8_t more_rows_usb2;
   };
   using Program = std::array<Mode, 3>;
@@ -218,8 +220,8 @@ class CUsb3Sensor18M1 : public CUsb3CmosGroup {
   std::atomic<bool> double_clock_{false};
 };
 
-// The same sensor behind an FPGA that has an image processor and cuts regions. The sensor's registers are reached
-// through this FPGA.
+// The sensor of CUsb3Sensor18M1 behind an FPGA that has an image processor and cuts regions. The sensor's registers are
+// reached through this FPGA.
 class CUsb3SensorIsp18M1 : public CUsb3Sensor18M1 {
  public:
   CUsb3SensorIsp18M1(const MemberInfo& info, const CameraOpen& how);

@@ -6,7 +6,7 @@
 #include "camlib/models/fpga_camera.h"
 #include "camlib/models/sensor.h"
 
-using SonyLine = std::array<uint16_t, 2>;  // length of a line in clocks, with 8 bits and with the sensor's depth
+using SonyLine = std::array<uint16_t, 2>;  // a line's length in clocks: with 8 bits, then with the sensor's full depth
 constexpr SonyLine both(uint16_t clocks) {
   return {clocks, clocks};
 }
@@ -14,7 +14,8 @@ constexpr SonyLine doubled(uint16_t clocks) {
   return {clocks, static_cast<uint16_t>(2 * clocks)};
 }
 struct SonySpeed {
-  // Line lengths for each size. A size that can be binned and skipped takes two entries, the first one for binning.
+  // Line lengths for each size. A size that the sensor can read both by binning and by skipping pixels takes two
+  // entries, the first one for binning.
   std::array<SonyLine, 3> usb3, usb2;
 };
 

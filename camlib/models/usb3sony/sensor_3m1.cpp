@@ -1,5 +1,5 @@
-// The sensor of 2048 x 1536 pixels. In plain models the sensor makes the frame; in models with an image processor the
-// FPGA does.
+// The sensor of 2048 x 1536 pixels. In plain models the sensor determines how long lines and frames are; in models with
+// an image processor the FPGA does.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 

@@ -74,8 +74,8 @@ void CUsb3Sony5M0::SwitchResolution(uint32_t index, bool entering_still) {
   CloseGate(10);
   LoadRegisterTable({{0x0200, 1}});
   ProgramMode();
-  // Returns the brightness of the half or of the full size. Where the user can choose between binning and skipping,
-  // binning makes the half size twice as bright.
+  // Returns how bright the pictures of the half size or of the full size are, where 1 is the usual brightness. Where
+  // the user can choose between binning and skipping, binning makes the half size twice as bright.
   const auto light = [&](bool half) { return half && !skip() ? 2 : 1; };
   if (has(ZENTRIX_FLAG_BINSKIP)) SwitchTiming(entering_still, speed(), light(mode() == 0), light(mode() != 0));
   Run();

@@ -1,5 +1,5 @@
-// The sensor of 3072 x 2048 pixels, which can also send half this size. In plain models the sensor makes the frame; in
-// the model with an image processor the FPGA does.
+// The sensor of 3072 x 2048 pixels, which can also send half this size. In plain models the sensor determines how long
+// lines and frames are; in the model with an image processor the FPGA does.
 #include <algorithm>
 
 #include "camlib/models/gain_codes.h"

@@ -19,11 +19,11 @@ class CUsb3Sony1M2 : public CUsb3SonyGroup {
 
  private:
   void WriteSkipMode(bool starting);
-  std::atomic<int> width_{1280}, height_{960};  // size of the window
+  std::atomic<int> width_{1280}, height_{960};  // size of the window that the sensor reads, in pixels
 };
 
-// The monochrome sensor of 1920 x 1200 pixels, which offers only one picture size. From board version 1 on, the same
-// data word comes before and after the samples of each frame.
+// The monochrome sensor of 1920 x 1200 pixels, which offers only one picture size. From board version 1 on, a data word
+// comes before the samples of each frame, and is repeated after them.
 class CUsb3Sony2M3Mono : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3Mono(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -52,7 +52,7 @@ class CUsb3Sony2M3Alt : public CUsb3SonyGroup {
   FrameTiming Expose(uint32_t time) const override;
 };
 
-// The second colour sensor of 1920 x 1200 pixels, which also has a half size.
+// The other of two colour sensors of 1920 x 1200 pixels. This one also offers a picture of half the size.
 class CUsb3Sony2M3 : public CUsb3SonyGroup {
  public:
   CUsb3Sony2M3(const MemberInfo&, const CameraOpen&, const SonyMember&);
@@ -106,8 +106,8 @@ class CUsb3Sony5M0 : public CUsb3SonyGroup {
   struct Revision {
     std::span<const Reg> set_up, levels;
     int unit;                 // number of pixels that count as one in the registers of the FPGA's window
-    std::array<int, 2> full;  // start of the full picture in that window
-    std::array<int, 2> half;  // number of columns and rows before the half picture
+    std::array<int, 2> full;  // column and row at which the FPGA's window starts for the full picture
+    std::array<int, 2> half;  // number of columns and rows that the sensor sends before the picture of half size
     double clocks;            // clocks in a microsecond
     uint16_t thermometer;     // register of the thermometer
     uint8_t pause;            // pause before a start, in milliseconds
@@ -164,7 +164,7 @@ class CUsb3SonyIsp6M3 : public CUsb3SonyGroup {
   void Run();
   int bayer() const { return mode() == 0 ? 4 : 2; }
   int debayer() const { return mode() == 0 ? 2 : 4; }
-  std::atomic<int> height_{2048};  // height of the window that the sensor reads in mode 0, the full size
+  std::atomic<int> height_{2048};  // height of the window that the sensor reads in mode 0
 };
 
 // The sensor of 4000 x 3000 pixels, which can also send 2048 x 1080 out of the binned picture.
