@@ -88,7 +88,7 @@ int main() {
   for (int c = 0; c < 4; ++c)
     for (int i = 0; i < 256; ++i)
       curves[static_cast<size_t>(c)][static_cast<size_t>(i)] = i * i / 255 + c * (255 - i) / 9;
-  PackedDib own = PackedDib::import(image.block());  // this image is changed in place
+  PackedDib own = PackedDib::import(image.block());  // has pixels of its own, so that changing them copies nothing
   const size_t size = image.view().stride * kHeight;
   const std::function<void()> tables[] = {[&] { must(dib_brightness(own, 20)); },
                                           [&] { must(dib_apply_curves(own, curves)); }, [&] { must(dib_invert(own)); }};

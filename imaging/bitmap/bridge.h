@@ -42,5 +42,5 @@ std::vector<OpenclGpu> ipex_list_opencl_gpus();
 // an entropy closest to the mean entropy of the stack. There are two steps, so that the images needn't be in memory at
 // the same time.
 double ipex_grey_entropy(const PackedDib& image);  // takes a 24-bit image; throws cv::Exception if there is no memory
-// Returns the index of that image; if several are equally close, the first.
+// Returns the index of the entropy that is closest to the mean of all; if several are equally close, the first.
 int ipex_nearest_to_mean(std::span<const double> entropies);

@@ -94,7 +94,8 @@ class TileEqualizer {
  private:
   uint8_t* row(const Tile& tile, int y) const { return edit_.row(tile.y + y) + tile.x * edit_.bits / 8; }
 
-  // Returns the tile's levels in rising order, and sets their shares.
+  // Returns the tile's levels in rising order. Sets shares_[level] for each of them, to the part of the tile's pixels
+  // that have this level or a lower one.
   std::span<const uint8_t> count(const Tile& tile) {
     size_t found = 0;
     for (int y = 0; y < tile.height; ++y) {

@@ -85,7 +85,7 @@ TEST(Convolve, OneBrightPixel) {
 
 TEST(Convolve, OwnKernels) {
   // This kernel's anchor is its upper left point, and all weight lies on the lower right one. So each pixel becomes
-  // like its lower right neighbour.
+  // like its lower right neighbour. (y counts from the bottom row upwards.)
   const DibKernel corner{2, 2, 0, 0, 0, {{0, 0}, {1, 0}, {0, -1}, {1, -1}}, {0, 0, 0, 1}, ""};
   PackedDib image = random_image(9, 5, 24);
   const PackedDib before = image;
@@ -196,7 +196,7 @@ TEST(Equalize, WholeImages) {
   PackedDib colour = make24(4, 1, [](int x, int) { return x < 2 ? Colour{10, 10, 10} : Colour{200, 100, 5}; });
   ASSERT_EQ(dib_equalize(colour, kEqualizeLinear), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{127, 127, 127}));
-  // The luminance is 119, so 200 lies above it and 100 below.
+  // The two colours have the luminances 10 and 119. So 200 lies above both, 100 between them and 5 below them.
   EXPECT_EQ(colour_of(colour, 3, 0), (Colour{255, 127, 0}));
 }
 
@@ -221,7 +221,7 @@ TEST(Equalize, Tiles) {
       }
     }
   }
-  // Colours keep their hue, black stays black.
+  // All three colours of a pixel are multiplied by the same factor, and then limited to 255. Black stays black.
   PackedDib colour = make24(2, 2, [](int x, int y) { return x + y == 2 ? Colour{100, 50, 0} : Colour{}; });
   EXPECT_EQ(dib_equalize_tiles(colour, kEqualizeLinear, 2), Result::Done);
   EXPECT_EQ(colour_of(colour, 0, 0), (Colour{}));

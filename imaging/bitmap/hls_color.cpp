@@ -4,8 +4,8 @@
 
 namespace {
 
-// Converts a share of 0..1 to a byte. For a grey, the product in single precision is exactly the byte from which its
-// lightness was made, so cutting off the fraction changes nothing.
+// Converts a number from 0 to 1 to a byte. For a grey, the product in single precision is exactly the byte from which
+// its lightness was made, so cutting off the fraction changes nothing.
 unsigned to_level(float share) {
   return static_cast<unsigned>(std::clamp(share * 255.0f, 0.0f, 255.0f));
 }

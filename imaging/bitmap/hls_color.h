@@ -1,5 +1,5 @@
 // One colour as red, green and blue and as hue, lightness and saturation, in single precision. Gradients and colour
-// tables use this class; dib_adjust_color has models of its own.
+// tables use this class; dib_adjust_color has formulas of its own.
 #pragma once
 #include "platform/types.h"
 

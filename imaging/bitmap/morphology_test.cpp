@@ -112,7 +112,8 @@ TEST(Binary, Distances) {
     for (int x = 0; x < 90; x += 5) {
       double nearest = 1e9;
       for (int j = 0; j < 80; ++j) {
-        // Distance to the left or right edge. Beyond it, nine more bright pixels and then a dark one are assumed.
+        // The engine assumes nine more bright pixels beyond the left and the right edge, and then a dark one. This is
+        // the distance to the nearer of these dark pixels.
         nearest = std::min(nearest, std::hypot(std::min(x, 89 - x) + 1 + 9, y - j));
         for (int i = 0; i < 90; ++i)
           if (index_of(random, i, j) == 0) nearest = std::min(nearest, std::hypot(x - i, y - j));

@@ -8,7 +8,8 @@
 
 namespace bitmap {
 
-// A matcher remembers its answers, so each thread needs a matcher of its own.
+// Finds the colour table's entry that is nearest to a colour. A matcher remembers its answers, so each thread needs a
+// matcher of its own.
 class PaletteMatcher {
  public:
   explicit PaletteMatcher(const DibView& view);

@@ -38,8 +38,8 @@ class NeuQuant {
   int32_t bias_[256] = {}, freq_[256];
 };
 
-// Returns the winners for a colour, and lets earlier victories count less. Distance and index are put into one number.
-// So its minimum gives the nearest neuron, and the first one if several are equally near.
+// Returns the two neurons that Winners describes. Earlier victories count a little less after each call. Distance and
+// index are put into one number: its minimum gives the nearest neuron, and the first one if several are equally near.
 ROW_FUNCTION Winners find_winners(const int32_t (&levels)[3][256], const int* colour, int size,
                                   int32_t* __restrict freq, int32_t* __restrict bias) {
   const int32_t b = colour[0], g = colour[1], r = colour[2];
@@ -60,11 +60,12 @@ ROW_FUNCTION void pull_neighbours(int32_t* __restrict levels, const int32_t* pow
 }
 
 void NeuQuant::learn(const DibView& image) {
-  const int64_t length = static_cast<int64_t>(image.stride) * image.height;  // counts the padding, too
-  const int64_t samples = length / 30;                                       // one pixel in ten is a sample
+  // Size of the picture in bytes, with the padding of its rows.
+  const int64_t length = static_cast<int64_t>(image.stride) * image.height;
+  const int64_t samples = length / 30;  // one pixel in ten is a sample
   const int64_t per_cycle = std::max<int64_t>(samples / 100, 1);
   int alpha = 1024, radius = size_ / 8 * 64, reach = 0;
-  int32_t power[2 * kMostRadius - 1] = {};  // how strongly the winner's neighbours on both sides follow the colour
+  int32_t power[2 * kMostRadius - 1] = {};  // how strongly the neurons on both sides of the winner follow the colour
   const auto spread = [&] {
     reach = radius / 64 > 1 ? radius / 64 : 0;
     for (int i = 1; i < reach; ++i)

@@ -52,7 +52,8 @@ Result dib_auto_range(PackedDib& image, int& low, int& high) {
         find_levels(counts, static_cast<int64_t>(samples * 0.5 / 100), static_cast<int64_t>(samples * 99.5 / 100));
     common = {std::min(common.low, levels.low), std::min(common.high, levels.high)};
   }
-  // The range is empty, since nearly all samples of the darkest channel have the same level.
+  // If nearly all samples of the darkest channel have the same level, there is no range to stretch, and the image stays
+  // as it is.
   if (common.high < common.low) {
     low = 0;
     high = 255;

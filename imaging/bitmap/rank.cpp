@@ -42,7 +42,7 @@ Result dib_rank_filter(PackedDib& image, int side, int passes, int rank) {
   const auto run = side == 3 ? rank_row<3> : side == 5 ? rank_row<5> : side == 7 ? rank_row<7> : nullptr;
   if (depth < 8 || !run || rank < 0 || rank > 100) return Result::Failed;
   const int bytes = depth / 8, reach = side / 2, place = rank * (side * side - 1) / 100;
-  // Pixels whose window reaches beyond the image keep their values.
+  // Pixels so near to an edge that the filter's square would reach beyond the image keep their values.
   return run_passes(image, passes, [&](const DibView& in, const DibEdit& out) {
     platform::for_rows(in.height, [&](int first, int last) {
       for (int y = first; y < last && !platform::cancelled(); ++y) {

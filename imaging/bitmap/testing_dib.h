@@ -18,7 +18,7 @@ inline std::ostream& operator<<(std::ostream& out, Colour c) {
   return out << c.r << ' ' << c.g << ' ' << c.b;
 }
 
-// y counts stored rows, from the bottom.
+// index_of and colour_of count y from the bottom row, which is stored first.
 inline int index_of(const PackedDib& image, int x, int y) {
   const DibView v = image.view();
   const uint8_t* row = v.row(y);

@@ -13,7 +13,7 @@ using namespace bitmap;
 
 namespace {
 
-// Returns a table of f(value), cut to 0..255.
+// Returns a table with f(i) for each byte i, limited to 0..255.
 template <class F>
 ByteTable make_table(const F& f) {
   ByteTable table;
@@ -40,7 +40,7 @@ size_t colour_at(const uint8_t* bgr) {
   return static_cast<size_t>(bgr[0] | bgr[1] << 8 | bgr[2] << 16);
 }
 
-// Returns one bit for each colour, which is set if the colour occurs.
+// Returns one bit for each possible colour, which is set if a pixel has this colour.
 std::vector<uint64_t> find_colours(const DibView& in) {
   std::vector<uint64_t> found(kWords);
   platform::for_rows(in.height, [&](int first, int last) {

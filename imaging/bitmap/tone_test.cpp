@@ -123,7 +123,7 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(colour_of(narrow, 0, 0).r, 0);
   EXPECT_EQ(colour_of(narrow, 40, 0).r, 255);
 
-  // With 0 and 1, no sample is cut off.
+  // With the bounds 0 and 1, no sample is clipped.
   PackedDib whole = make24(100, 2, [](int x, int) { return Colour{50 + x, 50 + x, 50 + x}; });
   EXPECT_EQ(dib_auto_level(whole, 0, 1), Result::Done);
   EXPECT_EQ(colour_of(whole, 0, 0).r, 0);
@@ -139,7 +139,7 @@ TEST(Tone, AutomaticStretches) {
   PackedDib colour = make24(100, 3, [&](int x, int) { return Colour{level(x), 60, 70}; });
   EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), Result::Done);
   EXPECT_EQ(colour_of(colour, 50, 0), (Colour{50 * 255 / 98, 10 * 255 / 98, 20 * 255 / 98}));
-  for (const int depth : {4, 8}) {  // the indexed image uses only a few dark colours of its table
+  for (const int depth : {4, 8}) {  // only 8 colours of the table are in use; the others must not count
     PackedDib indexed = make_indexed(33, 3, depth, [](int x, int) { return x % 8; });
     for (int i = 0; i < 8; ++i) set_entry(indexed, i, {40 + 9 * i, 60, 50 + 5 * i});
     PackedDib pixels = indexed;

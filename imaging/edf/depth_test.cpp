@@ -47,7 +47,8 @@ struct Map {
 };
 
 TEST(EdfDepth, FindsTheSharpImageAndFillsGaps) {
-  // This stack has a gap in which no image shows anything, and in the gap a speck of image 2.
+  // Image 1 is sharp everywhere except in a round gap. In the gap no image shows anything, apart from one pixel, where
+  // image 2 is sharp.
   Map map(stack(4, [](int x, int y) { return x == 150 && y == 100                ? 2
                                              : std::hypot(x - 150, y - 100) < 30 ? -1
                                                                                  : 1; }),

@@ -14,16 +14,16 @@ enum EdfCode {
   kEdfFailed = -1,
   kEdfNoMemory = -3,
   kEdfCancelled = -4,
-  kEdfNotOpened = -8,   // an image can't be opened, and index is its number
+  kEdfNotOpened = -8,   // an image can't be opened; EdfResult::index is its number
   kEdfOtherSize = -9,   // index is the number of the image that differs from the first one
-  kEdfNot24Bits = -10,  // index is the number of the image
-  kEdfTooMany = -11,    // index is the most images that the method takes
+  kEdfNot24Bits = -10,  // index is the number of the image that has another depth
+  kEdfTooMany = -11,    // index is the greatest number of images that the method takes
 };
 
-// The values of EdfMethod and EdfAlign are stored in the settings.
+// The values of EdfMethod and EdfAlign are stored in the settings, so they must keep their numbers.
 enum class EdfMethod {
   Sharpest,   // takes the sharpest image at each place
-  Weighted,   // makes a mean weighted by sharpness
+  Weighted,   // takes the mean of all images at each place, weighted by their sharpness there
   Frequency,  // works in the frequency domain, and always aligns the images, whatever EdfAlign says
   DepthMap,
 };
@@ -40,7 +40,8 @@ struct EdfOptions {
   // For Frequency: whether the reference is chosen by its entropy; otherwise it is the first image.
   bool auto_ref = true;
   int depthmap = 3, islands = 5, lowpass = 250, highpass = 750, contrast = 5;  // for DepthMap
-  // For ShiftScaleRotate: the most by which images are turned against each other, in tenths of a degree.
+  // For ShiftScaleRotate, and for Frequency: the most by which images are turned against each other, in tenths of a
+  // degree.
   int max_angle = 10;
 };
 

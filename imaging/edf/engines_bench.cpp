@@ -49,7 +49,7 @@ void compare(const char* name, int rounds, const std::function<void()>& own, con
 }
 
 void compare_with_opencv() {
-  // The size of the surroundings that local colour correction uses by default, for 12 megapixels.
+  // By default, local colour correction blurs an image of 12 megapixels with a kernel of this width, in pixels.
   constexpr int kSize = 2 * (51 * 2999 / 200) + 1;
   cv::Mat plane(3000, 4000, CV_32F), blurred;
   cv::randu(plane, 0, 1);

@@ -14,7 +14,8 @@
 
 namespace {
 
-// A scene has kFine x kFine pixels for each pixel of the picture.
+// A picture has kWidth x kHeight pixels. Its scene has kFine x kFine pixels for each of them, and reaches kMargin
+// pixels of the picture farther on each side.
 constexpr int kWidth = 640, kHeight = 480, kMargin = 64, kFine = 2;
 const cv::Size kScene((kWidth + 2 * kMargin) * kFine, (kHeight + 2 * kMargin) * kFine);
 
@@ -110,8 +111,8 @@ struct Stack {
   double noise = 2, step = 1;              // step is the number of depths of field between two planes
 };
 
-// Returns where the camera looks at plane i: the picture's place (x, y) shows the scene's place view * (x, y, 1). Both
-// count in pixels from the picture's first pixel.
+// Returns a matrix that tells what the camera sees while it takes plane i: the place (x, y) of its picture shows the
+// place matrix * (x, y, 1) of the scene. Both places count in pixels from the picture's first pixel.
 cv::Matx33d view(const Stack& stack, int i) {
   const double scale = std::pow(1 + stack.growth / 100, i), angle = stack.turn * i * std::numbers::pi / 180;
   const double a = scale * std::cos(angle), b = scale * std::sin(angle), x = kWidth / 2., y = kHeight / 2.;
@@ -126,11 +127,11 @@ cv::Mat1f look(const cv::Mat1f& picture, const cv::Matx33d& view) {
   return out;
 }
 
-// Returns what the camera sees of a scene when it focuses at the depth `at`. The whole scene is `depths` depths of
-// field deep.
+// Returns what the camera sees of a scene when it focuses at the depth `at`, from 0 to 1. The whole scene is `depths`
+// times as deep as the camera's depth of field.
 cv::Mat1f look(const Scene& scene, const cv::Matx33d& view, double at, double depths) {
   constexpr int kSteps = 1000;
-  float levels[kSteps + 1];  // for each distance from the focus, the index in scene.blurred, with a fraction
+  float levels[kSteps + 1];  // for each distance from the focus, a fractional index into scene.blurred
   for (int i = 0; i <= kSteps; ++i) {
     const double blur = std::hypot(kSharpest, depths / 2 * i / kSteps);
     levels[i] =

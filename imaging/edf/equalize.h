@@ -9,6 +9,7 @@ using EdfSums = std::array<int64_t, 3>;  // sums of blue, green and red over a g
 
 EdfSums edf_colour_sums(const EdfGeometry& geometry, const PackedDib& image);
 
-// Returns the image with the brightness of the reference, or the image itself if both are about equally bright. Where a
-// colour would pass 255, the brightest colour becomes 255 and the others keep their share of it.
+// Returns the image with the brightness of the reference, or the image itself if both are about equally bright. If a
+// colour of a pixel would pass 255, all three colours of the pixel are lowered in the same proportion, so that the
+// brightest becomes 255.
 PackedDib edf_equalize_brightness(const PackedDib& image, const EdfSums& sums, const EdfSums& reference);

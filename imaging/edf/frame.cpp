@@ -33,7 +33,8 @@ ROW_FUNCTION void resample_row(const DibView in, const EdfPlace place, int y, ui
 // in all rows, and mostly lie side by side.
 struct Columns {
   struct Run {
-    // Bytes first..end-1 of the result's row. In the source, their left neighbours lie `offset` bytes farther on.
+    // Byte i of the result's row, from `first` to end - 1, lies between byte i + offset of the source and the same
+    // colour of the next pixel.
     int first, end, offset;
   };
   std::vector<Run> runs;

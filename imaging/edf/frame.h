@@ -32,7 +32,7 @@ class EdfFrame {
 
 constexpr int kEdfGrey = 3;  // the channel of grey values; the others are 0 for blue, 1 for green and 2 for red
 
-// Gives the rows of a frame channel by channel. The last eight rows that were asked for are kept.
+// Splits the rows of a frame into channels. Keeps the last eight rows that were asked for.
 class EdfSplitRows {
  public:
   explicit EdfSplitRows(const EdfFrame& frame) : frame_(frame) {}

@@ -12,13 +12,15 @@
 // Lays an image over the reference, as RegistrationMatcher::align does. Called on several threads at once.
 using EdfRegister = std::function<Result(PackedDib& image, std::vector<uint8_t>& coverage)>;
 
-// Fuses the stack. places tells where the reference's pixels lie in each image, as far as that is known. `describe`
-// returns the function that aligns the other images with a given reference. Throws EdfStop.
+// Fuses the stack into one image. places tells where the reference's pixels lie in each image, as far as that is known.
+// The other images are aligned by the function that `describe` returns for the reference. Throws EdfStop if the stack
+// can't be fused, or if the user cancels.
 PackedDib edf_fft_fuse(EdfStack& stack, const std::vector<std::optional<EdfPlace>>& places,
                        const std::function<EdfRegister(const PackedDib& reference)>& describe);
 
 // Returns the function that jobs pass as `describe`. It aligns images by the features that they share.
 std::function<EdfRegister(const PackedDib&)> edf_feature_registration(const std::atomic<bool>& cancel);
 
-// Chooses the reference for EdfOptions::auto_ref: the image of average entropy changes places with the first one.
+// For EdfOptions::auto_ref: makes the image of average entropy the reference. The reference is always the first image,
+// so the chosen image changes places with the first one.
 void edf_choose_reference(EdfStack& stack);

@@ -63,7 +63,8 @@ TEST(EdfFrequency, ABlurredBackgroundShowsNoEdges) {
   for (int y = 2; y < 298; ++y) ASSERT_NEAR(pixel(result, 40, y)[1], pixel(result, 40, y - 1)[1], 3) << y;
 }
 
-// These smooth images share no features with the reference, like images far from the focus.
+// These smooth images have no feature points that could be matched with those of the reference, like images far from
+// the focus. They must be used all the same.
 TEST(EdfFrequency, TakesSmoothImagesThatMoved) {
   const Scene scene;
   std::vector<PackedDib> images;

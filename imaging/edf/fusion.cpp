@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kFine = 1;         // the last level whose details may be as weak as noise
+constexpr int kFine = 1;         // the coarsest level of the pyramid on which noise may be as strong as the details
 constexpr int kLongStack = 129;  // the most images whose weighted sums fit 32 bits in any case
 
 // Returns a colour times 16, as details are stored. A uint16_t already has this factor. A detail is a colour minus the
@@ -133,7 +133,7 @@ ROW_FUNCTION void add_scaled(const int16_t* detail, int count, int percent, int3
   for (int i = 0; i < count; ++i) row[i] += detail[i] * percent / 100;
 }
 
-// Adds the mean detail, multiplied by percent / 100, in sixteenths of a level.
+// Adds the mean detail, sum / weight, multiplied by percent / 100. The row is in sixteenths of a level.
 ROW_FUNCTION void add_mean(const int32_t* sum, const int32_t* weight, int count, int percent, int32_t* __restrict row) {
   for (int i = 0; i < count; ++i)
     row[i] += weight[i] != 0 ? static_cast<int32_t>(0.16 * percent * sum[i] / weight[i]) : 0;
@@ -153,7 +153,7 @@ int detail_weight(int level, int foreground) {
   return level <= 3 ? 100 + (foreground - 100) * (12 - level) / 12 : 100;
 }
 
-// One level of an image, row by row: its values and what the coarser level predicts for them.
+// One level of an image's pyramid, row by row: its values, and what the next coarser level predicts for them.
 struct Rows {
   const EdfPyramid& image;
   const int level;
@@ -162,7 +162,7 @@ struct Rows {
   std::vector<uint16_t> predicted = std::vector<uint16_t>(static_cast<size_t>(size.width));
   std::vector<uint16_t> focus = predicted, scratch = std::vector<uint16_t>(static_cast<size_t>(size.width) / 2 + 2);
 
-  // Calls f(values, predicted), with the bytes of level 0 or the words of the other levels.
+  // Calls f(values, predicted) for row y of a channel. The values are bytes at level 0, and words at the other levels.
   template <class F>
   void look(int channel, int y, const F& f) {
     const EdfRowPair rows = edf_coarse_rows(size.height, y);
@@ -231,8 +231,8 @@ void EdfFusion::keep_base(const EdfPyramid& image) {
     for (int i = 0; i < 4; ++i) base_[c][i] = image.row(c, geometry_.count, 0)[i];
 }
 
-// Returns the result. Each level is made from the next coarser one, which is doubled and smoothed, and from its own
-// detail. The coarsest level is that of the last image.
+// Returns the fused image. Each level of its pyramid is made from the next coarser one, which is doubled and smoothed,
+// and from the level's own detail. The coarsest level is that of the last image.
 PackedDib EdfFusion::compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const {
   const auto size = [&](int level) { return geometry_.levels[static_cast<size_t>(level)]; };
   const auto plane = [&](int level) { return Plane{size(level), EdfBuffer<int32_t>(size(level).area())}; };

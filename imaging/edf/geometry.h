@@ -1,12 +1,12 @@
-// Sizes that all passes share: the padded plane that an image lies in, and the levels of its pyramid.
+// Sizes that all steps of focus stacking share: the padded plane that an image lies in, and the levels of its pyramid.
 #pragma once
 #include <cstddef>
 #include <vector>
 
 #include "platform/types.h"
 
-// Returns the least side of at least n + 4 that is a multiple of 4 and, apart from factors of 2, is one of 1, 3, 5, 7,
-// 9, 15, 21, 25 and 27.
+// Returns the least number that is at least n + 4, a multiple of 4, and a power of 2 times 1, 3, 5, 7, 9, 15, 21, 25 or
+// 27.
 int64_t edf_padded_side(int64_t n);
 
 // Returns i if it is in 0..n-1. An index outside is reflected at the first and last element until it lies inside.
@@ -26,7 +26,8 @@ inline int edf_band(int width) {
 struct EdfGeometry {
   EdfGeometry(int width, int height);
   EdfSize image, plane;
-  // Distance of the image from the left and the bottom of its plane. Outside the image the plane mirrors it.
+  // The image lies in a larger plane, at this distance from the plane's left and bottom edges. Around the image, the
+  // plane contains its mirror image.
   int margin;
   // Level 0 is the plane. Each further level has half the width and height of the one before, rounded up to even
   // numbers. A column or row that is added by the rounding repeats its neighbour.

@@ -38,7 +38,8 @@ inline EdfRowPair edf_coarse_rows(int fine_height, int y) {
   return {near, far < 0 ? 0 : far < half ? far : half - 1};
 }
 
-// Writes the row of the finer level that lies between the two rows: doubles the coarser level in both directions and
-// smooths it with the binomial 1 2 1. scratch has room for fine_width / 2 + 2 elements.
+// Writes the row of the finer level that lies between `near` and `far`, two rows of the coarser level. For this it
+// doubles the coarser level in both directions, and smooths it with the binomial 1 2 1. scratch has room for fine_width
+// / 2 + 2 elements.
 template <class T>  // T is uint16_t or int32_t
 void edf_expand_row(const T* near, const T* far, int fine_width, T* scratch, T* out);

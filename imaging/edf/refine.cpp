@@ -86,7 +86,7 @@ cv::Mat1f edf_even_details(cv::Mat1f plane) {
   // The sigmas of two blurs, in pixels: kFinest for the blur that removes noise, and kAround for the one that averages
   // the energy around each pixel.
   constexpr double kFinest = 0.7, kAround = 4;
-  constexpr double kLeast = 0.01;  // without this, a smooth picture would show its rounding errors
+  constexpr double kLeast = 0.01;  // is added to the energy; otherwise a smooth picture would show its rounding errors
   cv::Mat1f details = edf_details(plane, kFinest), &energy = plane;
   cv::multiply(details, details, energy);
   wide_blur(energy, 0, kAround);
@@ -102,7 +102,8 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
   const int width = image_.cols, height = image_.rows;
   if (width < 3 || height < 3) return fit;
   const auto from = [&](int y) { return move(std::complex<double>(0, y) - centre_) + centre_; };
-  // Returns the part of a row, from `first` on, whose pixels lie within the image, away from its edge.
+  // Returns the part of row y, from column `first` on, for which `move` leads to places inside the image, at least
+  // `rim` pixels away from its edge.
   const auto within = [&](int y, int first, double rim) {
     std::pair row(first, width - first);
     narrow(from(y).real(), move.turn.real(), rim, width - 1 - rim, row);
@@ -148,7 +149,8 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     const auto [first, last] = within(y, 1, rim);
     common_area += last - first;
   }
-  // A shift of up to 2 pixels doesn't lower the share. Otherwise small moves would seem worse than none.
+  // `share` is the part of the picture in which both images can be compared. Without the 2 pixels it would be below 1
+  // even after a small move, which would then seem worse than none.
   const auto inner = [&](int side) { return std::max(side - 2 * (rim + 2), 1.); };
   const double share = std::min(common_area / (inner(width) * inner(height)), 1.);
   const double nothing = 0.01 * width * height;

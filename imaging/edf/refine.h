@@ -11,7 +11,7 @@ struct EdfMove {
   std::complex<double> turn = 1, shift = 0;
 
   std::complex<double> operator()(std::complex<double> z) const { return turn * z + shift; }
-  // Returns the move that first does this one and then the next one.
+  // Returns the move that does first this move and then `next`.
   EdfMove then(const EdfMove& next) const { return {next.turn * turn, next(shift)}; }
   EdfMove back() const { return {1. / turn, -shift / turn}; }
 };
@@ -29,7 +29,7 @@ cv::Mat1f edf_even_details(cv::Mat1f plane);
 // How well an image fits its reference at one place, and the equations of least squares that lead to a better place.
 struct EdfFit {
   EdfMove move;
-  double alike = 0;  // how much of their details both images share if they lie like this, up to 1
+  double alike = 0;  // how well the details of both images agree after `move`; 1 is a perfect match
   cv::Matx<double, 5, 5> slopes = {};
   cv::Matx<double, 5, 1> rest = {};
 };
@@ -42,7 +42,7 @@ class EdfRefiner {
       : image_(image), reference_(reference), centre_(centre), turns_(turns) {}
 
   EdfFit at(const EdfMove& move) const;
-  // Returns the best fit near a start that is exact to a few pixels, or nothing if there is none.
+  // Returns the best fit near `start`, which must be exact to a few pixels. Returns nothing if there is none.
   std::optional<EdfFit> near(const EdfFit& start) const;
   // Returns about how much of their details both images would share if the image of this best fit kept its scale. The
   // value is too low if the scale changes much.

@@ -43,7 +43,7 @@ struct Level {
   Gradients of_reference;
   double weight;
   Flow last = {};                   // the displacements at the previous evaluation
-  std::exception_ptr failure = {};  // an exception that must not pass through the minimiser
+  std::exception_ptr failure = {};  // an exception from the callback, kept here until the minimiser has returned
 
   // Returns the minimiser's vector as displacements: first all row displacements, then all column displacements.
   Flow flow_in(double* x) const {

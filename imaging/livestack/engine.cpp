@@ -33,7 +33,7 @@ void ipex_livestack::Stop() {
 void ipex_livestack::PushFrame(const DibView& frame, const Light& light) {
   if (!running_) return;
   cv::Mat copy;
-  Frame oldest;  // this frame is freed after the lock is released
+  Frame oldest;  // gets the dropped frame, to free it only after the lock is released
   const Result copied = run_opencv([&] { copy = ipex_mat_over(frame).clone(); });
   if (copied != Result::Done || copy.empty()) return;
   const platform::Lock guard(lock_);

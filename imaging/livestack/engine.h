@@ -37,7 +37,7 @@ class ipex_livestack {
   std::atomic<int> number = kDefaultNumber;  // for Additive: the number of frames to sum, less one
 
  private:
-  static constexpr size_t kQueueLimit = 5;  // one more frame than this may wait
+  static constexpr size_t kQueueLimit = 5;  // kQueueLimit + 1 frames may wait
   void WorkerThread();
   struct Frame {
     cv::Mat picture;
@@ -57,7 +57,7 @@ class ipex_livestack {
     int type;
     bool operator==(const Form&) const = default;
   };
-  std::optional<Form> form_ GUARDED_BY(lock_);  // size and type of the run's frames
+  std::optional<Form> form_ GUARDED_BY(lock_);  // size and type of the first frame; all others must have the same
   Frame reference_ GUARDED_BY(lock_);           // holds the reference until the worker takes it
   std::deque<Frame> queue_ GUARDED_BY(lock_);
 };

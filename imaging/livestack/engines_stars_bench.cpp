@@ -64,7 +64,8 @@ struct Sky {
     return result;
   }
 
-  // clear is the share of the light that haze leaves. If clouded is set, only the three brightest stars can be seen.
+  // `clear` is the share of the light that comes through the haze. If clouded is set, only the three brightest stars
+  // can be seen.
   cv::Mat frame(const cv::Matx33d& motion, uint64_t number, double clear = 1, bool clouded = false) const {
     cv::Mat1f light(kSize, 0.f);
     if (nebula > 0) {
@@ -175,7 +176,7 @@ void clouds() {
   std::printf("ratio: stars between clouds wrong/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints the share of films of half-lit planets that pass for star fields.
+// Prints what part of the films of half-lit planets is wrongly taken for star fields.
 void planets() {
   int taken = 0, all = 0;
   for (const double radius : {30., 50., 80.}) {

@@ -23,7 +23,8 @@ Result FilmAligner::by_features(PackedDib& frame, std::vector<uint8_t>& coverage
   RegistrationMatcher::Pairs shared;
   const Result matched = features_.align(moved, &coverage, cancel_, &shared);
   if (matched != Result::Done) return matched;
-  // The features of a nebula lie too close together to tell how the stars around it have turned.
+  // The features of a nebula lie too close together to tell exactly how far the frame has turned. If the stars are
+  // spread wider, they align the frame instead.
   if (!stars_.wider_than(shared.reference) || stars_.align(frame, coverage, cancel_, &shared) != Result::Done)
     frame = std::move(moved);
   return Result::Done;
@@ -35,8 +36,8 @@ Result FilmAligner::align(PackedDib& frame, std::vector<uint8_t>& coverage) cons
   // A frame of a starry sky is left out if it can't be aligned by its stars: a cloud may have hidden all but the
   // brightest one, and a plain shift would go wrong.
   if (matched != Result::Unchanged) return matched;
-  // The disc of a planet or of the sun may have so few spots that only its outline can be aligned. A comet among a few
-  // stars is followed in the same way.
+  // A plain shift is the last attempt: the disc of a planet or of the sun may have so few spots that only its outline
+  // can be aligned. A comet among a few stars is followed in the same way.
   return align_by_shift(frame, coverage, first_, cancel_);
 }
 

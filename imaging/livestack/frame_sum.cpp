@@ -14,7 +14,7 @@ ROW_FUNCTION void add_row(const Sample* __restrict frame, size_t samples, int32_
   for (size_t i = 0; i < samples; ++i) sum[i] += kSign * frame[i];
 }
 
-// Writes the result, with its samples limited to white.
+// Writes the sums times `scale`. Values above white become white.
 template <class Sample>
 ROW_FUNCTION void show_row(const int32_t* __restrict sum, size_t samples, float scale, Sample* __restrict shown) {
   constexpr int kWhite = std::numeric_limits<Sample>::max();

@@ -4,7 +4,8 @@
 
 namespace livestack {
 
-// Returns a grey picture of 8 bits. The first sample of a pixel weighs 0.299, whatever its colour.
+// Returns a grey picture of 8 bits. The three samples of a pixel always have the weights 0.299, 0.587 and 0.114,
+// whether their order is red, green, blue or the reverse.
 inline cv::Mat grey_of(const cv::Mat& colour) {
   cv::Mat grey;
   cv::cvtColor(colour, grey, cv::COLOR_RGB2GRAY);

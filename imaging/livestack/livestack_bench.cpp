@@ -52,9 +52,8 @@ void plain_phase_correlation(const cv::Mat& a, const cv::Mat& b) {
   cv::Mat::setDefaultAllocator(ours);
 }
 
-// Returns a function that stacks a frame. This includes the copy that the camera's thread makes. Additive makes the sum
-// of the last frames. It first gets as many frames as that sum holds, so that each measured frame replaces an older
-// one.
+// Returns a function that stacks a frame, and first copies it as the camera's thread does. In the mode Additive, the
+// sum of the last frames is filled beforehand, so that each measured frame replaces an older one.
 std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const Settings& settings, int number) {
   const auto stack = [&frames, number, stacker = std::make_shared<Stacker>(settings, frames[0])](uint32_t i,
                                                                                                  bool align) {
@@ -71,8 +70,8 @@ std::function<void(uint32_t)> stacking(const std::vector<cv::Mat>& frames, const
 }  // namespace
 
 int main() {
-  // Without this setting, the time of phaseCorrelate would depend on what was freed before, since memory that comes
-  // fresh from the system takes more time.
+  // Keeps freed memory in the process. Otherwise the time of phaseCorrelate would depend on what was freed before,
+  // since memory that comes fresh from the system takes more time.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
   platform::Workers(1).run([] {

@@ -32,7 +32,7 @@ struct Field {
   cv::Size size = {400, 300};
   int hot_pixels = 0, frame_number = 0;
   bool colour = false;
-  double clear = 1;  // the share of the stars' light that a cloud leaves
+  double clear = 1;  // the share of the stars' light that comes through the clouds
 
   cv::Mat grey() const {
     cv::RNG chance(static_cast<uint64_t>(seed) * 7919), grain(static_cast<uint64_t>(seed + 1000 * frame_number));
@@ -239,7 +239,8 @@ TEST(LiveStack, DeepSkyTakesItsOwnFieldAndNoOther) {
       EXPECT_EQ(stacker.stack(Field{.seed = seed, .stars = stars}.frame(), true, 1), TooFewMatches) << seed;
     EXPECT_EQ(stacker.stack(Field{.stars = 3}.frame(), true, 1), TooFewStars);
     EXPECT_LT(rms(stacker.result(), field.frame(), 10), rms(turned.frame(), field.frame(), 10) / 10);
-    EXPECT_EQ(stacker.result().at<cv::Vec3b>(150, 399), cv::Vec3b());  // the frame doesn't reach this place
+    // Black, since the only frame in the sum doesn't reach this place.
+    EXPECT_EQ(stacker.result().at<cv::Vec3b>(150, 399), cv::Vec3b());
   }
 }
 
@@ -301,7 +302,8 @@ TEST(LiveStack, DeepSkyFollowsAFieldThatDriftsFar) {
 struct Night {
   const char* name;
   double drift = 0, turn = 0;  // change from one frame to the next, in pixels and degrees
-  // `covered` is the number of covered frames. They begin with frame 12 or, if the number is negative, with frame 0.
+  // `covered` is the number of frames in which clouds hide all stars. They begin with frame 12 or, if the number is
+  // negative, with frame 0.
   int hot_pixels = 0, covered = 0;
   cv::Vec2d jump = {};
   double turn_meanwhile = 0;
@@ -367,12 +369,14 @@ TEST(LiveStack, APlanetIsLeftOutWhileItIsCovered) {
   for (const Mode mode : {Mode::Additive, Mode::Average}) {
     Stacker stacker({mode, Type::Planet}, frame(0, true));
     EXPECT_EQ(stacker.stack(frame(1, true), true, 1), ValidationFailed);
-    EXPECT_EQ(stacker.stack(frame(2, false), true, 1), ValidationFailed);  // this frame is the reference from now on
+    // Isn't stacked, but becomes the reference in place of the covered frame.
+    EXPECT_EQ(stacker.stack(frame(2, false), true, 1), ValidationFailed);
     for (uint32_t number = 3; number < 30; ++number) {
       const bool covered = number >= 10 && number < 20;
       EXPECT_EQ(stacker.stack(frame(number, covered), true, 1), covered ? ValidationFailed : Stacked) << number;
     }
-    EXPECT_EQ(stacker.stack(frame(30, false) / 3, true, 1), Stacked);  // this frame has a shorter exposure
+    // A frame with a shorter exposure must be stacked, too.
+    EXPECT_EQ(stacker.stack(frame(30, false) / 3, true, 1), Stacked);
   }
 }
 

@@ -29,12 +29,12 @@ struct Settings {
   Mode mode = Mode::Additive;
   Type type = Type::Planet;
   bool quality_gate = false;      // for Planet: drops frames that are more blurred than the first
-  bool dewarp = false;            // for Planet: takes out the distortion that the shift leaves
+  bool dewarp = false;            // for Planet: corrects distortion that remains when a frame is shifted into place
   bool brightness_limit = false;  // for Additive: the number of summed frames stops growing while the sum is too bright
   StarOptions stars = {};
 };
 
-// Numbers that the user can choose; Additive sums one frame more than the chosen number.
+// For Additive, the user chooses a number from 1 to kLargestNumber. The sum then has one frame more than this number.
 constexpr int kDefaultNumber = 10, kLargestNumber = 99;
 
 enum class LiveStackStatus { Stacked = 0, ValidationFailed = 1, TooFewStars = 2, TooFewMatches = 3 };

@@ -73,11 +73,12 @@ cv::Mat without_hot_pixels(const cv::Mat& picture) {
   return grey;
 }
 
-// Writes the details of a picture, without the coarse differences in its light. Those end at the frame's edges, which
-// don't move, so they would fit best without any shift. The mean of each row is subtracted as well: the rows of a
-// sensor differ a little, and so do its columns. Together these differences would look like an object.
+// Writes the details of a picture: the picture without its coarse differences in brightness, and without the mean of
+// each row. Both would make it seem that nothing has moved. The coarse brightness is cut off at the frame's edges,
+// which stay where they are. The rows and columns of a sensor differ a little in brightness, which together looks like
+// an object that stands still. The columns alone don't look like one, so only the rows are evened out.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
-  constexpr int kStep = 8;  // one row in eight is enough to measure the coarse light
+  constexpr int kStep = 8;  // one row in eight is enough to measure the coarse brightness
   const cv::Mat rows((picture.rows + kStep - 1) / kStep, picture.cols, picture.type(), picture.data,
                      picture.step * kStep);
   cv::Mat1f light;
@@ -185,7 +186,8 @@ void ShiftFinder::set_reference(const cv::Mat& picture) {
   reference_.at<float>(0, 0) = 0;
 }
 
-// Transforms the rows of work_ back, and returns the highest value. Of equal values the first counts.
+// Applies the inverse Fourier transform to the rows of work_, and returns the highest value with its place. Of equal
+// values the first counts.
 ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
   std::vector<Peak> peaks(static_cast<size_t>(size.height / kBand + 1));
   for_bands(size, [&](Band& band, int y, int rows) {
@@ -233,7 +235,7 @@ void shift(cv::Mat& frame, cv::Point by, const cv::Mat& reference) {
   const cv::Rect columns(by.x > 0 ? 0 : reached.width, 0, whole.width - reached.width, whole.height);
   const cv::Rect rows(0, by.y > 0 ? 0 : reached.height, whole.width, whole.height - reached.height);
   for (int i = 0; i < reached.height; ++i) {
-    // Each row moves before another row takes its place.
+    // Moves the rows in such an order that none is overwritten before it has moved.
     const int y = by.y > 0 ? reached.br().y - 1 - i : reached.y + i;
     memmove(frame.ptr(y, reached.x), frame.ptr(y - by.y, reached.x - by.x),
             static_cast<size_t>(reached.width) * frame.elemSize());

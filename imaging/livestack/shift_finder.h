@@ -48,8 +48,8 @@ class ShiftFinder {
 // Shifts the picture in a frame. The parts that become free get the pixels of the reference.
 void shift(cv::Mat& frame, cv::Point by, const cv::Mat& reference);
 
-// Lays a picture over a reference (both have 24 bits) by its shift, as RegistrationMatcher does by features. Any thread
-// may call this.
+// Finds by how much a picture is shifted against the reference, and moves it back, so that it fits the reference. Both
+// have 24 bits. `coverage` is filled as by moved_by(): 255 for each pixel with data, else 0. Any thread may call this.
 Result align_by_shift(PackedDib& image, std::vector<uint8_t>& coverage, const PackedDib& reference,
                       const std::atomic<bool>* cancel);
 

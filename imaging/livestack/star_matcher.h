@@ -18,7 +18,8 @@ constexpr size_t kLeastStars = 4;
 std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, const std::vector<cv::Point2f>& reference,
                                        cv::Size size);
 
-// Returns the stars of a picture (CV_8UC3 or CV_16UC3) of a colour camera or a monochrome one.
+// Returns the places of the stars in a picture, the brightest star first. The picture is CV_8UC3 or CV_16UC3, even if a
+// monochrome camera has taken it.
 std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = {});
 
 // Lays pictures over a reference by their stars, as RegistrationMatcher does by features. Any thread may call it. align

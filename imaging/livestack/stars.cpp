@@ -11,7 +11,7 @@
 namespace livestack {
 namespace {
 
-constexpr double kLeastSigma = 0.5;  // less noise than this is lost when levels are rounded
+constexpr double kLeastSigma = 0.5;  // noise with a smaller sigma disappears when levels are rounded
 
 // Returns the sigma of the noise in a part of a picture, which follows from how far pixels rise above their
 // surroundings. The part's own histogram wouldn't do: in it, a gradient of the sky or the dark margin of a stack looks
@@ -68,8 +68,8 @@ Blob measure(const cv::Mat& grey, const cv::Mat& background, const cv::Rect& box
   return {box, cv::Point2d(sum_x / sum, sum_y / sum), sum};
 }
 
-// Whether a box is brighter than what lies on each of its four sides. Pieces of a comet's tail or of a planet's edge
-// aren't, though they rise above their wider surroundings.
+// Whether a box is brighter than what lies on each of its four sides, as a star is. Pieces of a comet's tail or of a
+// planet's edge aren't, though they rise above their wider surroundings.
 bool stands_out(const cv::Mat& grey, const cv::Rect& box, double rise) {
   constexpr int kGap = 4;  // the star's own light may reach this many pixels beyond its box
   const cv::Point across(box.width + kGap, 0), down(0, box.height + kGap);
@@ -79,7 +79,7 @@ bool stands_out(const cv::Mat& grey, const cv::Rect& box, double rise) {
   });
 }
 
-// Returns the mean of a star's box divided by the mean of the eight boxes around it.
+// Returns the mean brightness of a star's box, divided by that of the eight boxes of the same size around it.
 double contrast(const cv::Mat& grey, const Blob& blob) {
   const cv::Rect around(blob.box.tl() - cv::Point(blob.box.size()), blob.box.size() * 3);
   const double ring = cv::sum(grey(around & cv::Rect({}, grey.size())))[0] - blob.light;

@@ -31,7 +31,8 @@ cv::Mat1d warp(const cv::Mat1d& image, const Flow& flow, F value) {
 // Returns the second derivatives of the natural spline through each row.
 cv::Mat1d curvature(const cv::Mat1d& image) {
   cv::Mat1d m = cv::Mat1d::zeros(image.size());
-  // Reciprocals of the pivots of a system whose equations have the factors 1, 4 and 1.
+  // The derivatives solve a system of equations with the factors 1, 4 and 1. `pivot` has the reciprocals of the pivots
+  // of Gaussian elimination.
   cv::Mat1d pivot = cv::Mat1d::zeros(1, image.cols);
   for (int x = 1; x < image.cols - 1; ++x) pivot(x) = 1 / (4 - pivot(x - 1));
   for (int y = 0; y < image.rows; ++y) {

@@ -23,8 +23,9 @@ Matx33d rotation_of(const double* r) {
           k * r[0] * r[2] - s * r[1], k * r[1] * r[2] + s * r[0], c + k * r[2] * r[2]};
 }
 
-// A model tells which parameters of a camera are adjusted, and returns how far apart two cameras see the points that
-// both show. This model compares rays in space.
+// Rays and Points are two structs for the template parameter `Model`. Such a struct tells which parameters of a camera
+// are adjusted, and its errors() tells how far apart two cameras see the points that both show. Rays compares rays in
+// space.
 struct Rays {
   static constexpr int kParameters = 4, kErrors = 3;  // the parameters are focal length and rotation
   static constexpr double kStep = 1e-3;
@@ -49,8 +50,8 @@ struct Rays {
   }
 };
 
-// This model compares points in the images. The aspect ratio isn't a parameter, since pixels are square. Images of a
-// flat specimen tell nothing about it, so it could take any value and squeeze the panorama.
+// Compares points in the images. The aspect ratio isn't a parameter: pixels are square, and images of a flat specimen
+// tell nothing about the ratio, so it could take any value and squeeze the panorama.
 struct Points {
   static constexpr int kParameters = 6, kErrors = 2;  // the parameters are focal length, centre and rotation
   static constexpr double kStep = 1e-4;
@@ -85,7 +86,8 @@ class Adjuster {
   Adjuster(const Model& model, const std::vector<Edge>& edges, std::vector<double> parameters)
       : model_(model), edges_(edges), parameters_(std::move(parameters)) {}
 
-  // Runs the Levenberg-Marquardt method: as long as a step makes things better, the next step is bolder.
+  // Runs the Levenberg-Marquardt method: after a step that lowers the error, the next step may be larger; a step that
+  // raises the error is tried again, but smaller. Returns the best parameters.
   std::vector<double> run() {
     constexpr int kRounds = 1000;
     constexpr double kEnough = 1e-10;

@@ -1,4 +1,5 @@
-// Bundle adjustment: refines the cameras of a panorama, all of them together.
+// Bundle adjustment: refines the estimated focal length and rotation of the camera for each image of a panorama, for
+// all images together.
 #pragma once
 #include <opencv2/stitching/detail/camera.hpp>
 #include <opencv2/stitching/detail/matchers.hpp>

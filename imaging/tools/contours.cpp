@@ -1,4 +1,4 @@
-// Border following after Suzuki and Abe (1985).
+// Finds the outlines of objects by following their borders, as Suzuki and Abe have described it (1985).
 #include "imaging/tools/contours.h"
 
 #include <bit>
@@ -7,14 +7,15 @@
 
 namespace {
 
-// kLeaving marks a border pixel whose right neighbour was seen to be ground while that border was followed.
+// kLeaving marks a border pixel with ground to its right, once the border between the two has been followed. So no
+// border is followed twice.
 enum Pixel : uint8_t { kGround, kObject, kBorder, kLeaving };
 
 // The eight directions, counter-clockwise from the east. Rows run downwards.
 constexpr int kDx[] = {1, 1, 0, -1, -1, -1, 0, 1}, kDy[] = {0, -1, -1, -1, 0, 1, 1, 1};
 constexpr unsigned kEast = 0, kWest = 4;
 
-// Returns a bit for each direction in which the neighbour belongs to an object.
+// Returns a number whose bit i is set if the neighbour in direction i belongs to an object.
 unsigned neighbours(const uint8_t* p, ptrdiff_t step) {
   unsigned bits = 0;
 #pragma GCC unroll 8
@@ -71,7 +72,7 @@ void for_each_contour(const cv::Mat& mask, bool with_holes, const std::function<
   Contour corners;
   for (int y = 0; y < mask.rows; ++y) {
     uint8_t* const row = framed.ptr(y + 1);
-    bool enclosed = false;  // whether an outer border encloses this place
+    bool enclosed = false;  // whether the pixel at x lies within an outer border
     for (int x = 0; (x = next_change(row, x + 1, end)) < end;) {
       const uint8_t before = row[x - 1];
       if (before == kGround && row[x] == kObject && (with_holes || !enclosed)) {

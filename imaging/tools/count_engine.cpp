@@ -35,7 +35,7 @@ struct ipex_count {
   cv::Mat source, source_hsv;
   cv::Mat mask;        // is 255 where there are objects
   cv::Mat uncut_mask;  // the mask as it is before any cut line
-  cv::Mat whole_mask;  // whole_objects() of uncut_mask, or empty until there is a cut
+  cv::Mat whole_mask;  // uncut_mask with the pale centres of objects filled, or empty until there is a cut
 };
 
 namespace {
@@ -108,8 +108,9 @@ double noise_of(const cv::Mat& grey, const cv::Mat& unclipped) {
   cv::Mat differences, clear, inside;
   cv::sepFilter2D(grey, differences, CV_16S, line, line);
   cv::convertScaleAbs(differences, differences);
-  cv::erode(unclipped, clear, cv::Mat::ones(3, 3, CV_8U));  // drops soft edges and single pixels
-  cv::erode(clear, inside, cv::Mat::ones(5, 5, CV_8U));     // drops differences that reach beyond `clear`
+  // Leaves out the soft edges beside black and white areas, and unclipped specks inside them.
+  cv::erode(unclipped, clear, cv::Mat::ones(3, 3, CV_8U));
+  cv::erode(clear, inside, cv::Mat::ones(5, 5, CV_8U));  // drops differences that reach beyond `clear`
   int count = cv::countNonZero(inside);
   if (count > kInside * cv::countNonZero(clear)) {
     differences.setTo(255, ~inside);
@@ -255,7 +256,7 @@ struct Extent {
     if (within == 0) return;
     edge = within < 0 ? 0.5 : -0.5;
     // The strip between the outline and the true border is added to the moments, since it is a large part of a thin
-    // object. A hole has no such strip.
+    // object. Nothing is added for a hole, whose true border lies inside the outline.
     const double border = std::max(edge, 0.);
     cv::Moments m = cv::moments(outline);
     double steps = 0;

@@ -47,8 +47,8 @@ TEST(CountEngine, MeasuresObjects) {
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0].index, 1);
   EXPECT_EQ(found[1].index, 2);
-  // Objects are numbered from the top of the picture, so the large square comes first. The checks begin with the small
-  // one. They count y from the bottom.
+  // Objects are numbered from the top of the picture, so the large square comes first. The checks below begin with the
+  // small one. center_y counts from the bottom.
   std::swap(found[0], found[1]);
   EXPECT_EQ(std::tuple(found[0].area, found[0].perimeter, found[0].center_x, found[0].center_y),
             std::tuple(100., 36., 9.5f, 9.5f));
@@ -269,7 +269,8 @@ std::vector<double> areas_in_noise(const cv::Mat& image, double noise, CountMode
 }
 
 TEST(CountEngine, NoiseNeitherChangesObjectsNorAddsAny) {
-  const cv::Mat overexposed = discs() * 2 - 110;  // the ground is far above white
+  // The background is at 290, so most of its pixels are cut off at white.
+  const cv::Mat overexposed = discs() * 2 - 110;
   for (const auto& [picture, noise] : {std::pair<cv::Mat, double>{discs(), 16}, {overexposed, 30}})
     for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright}) {
       const bool bright = mode == CountMode::OtsuBright;

@@ -88,7 +88,7 @@ Terms find_weights(const std::vector<Step>& steps) {
   Terms weights = {0.33, 0, 0.33, 0, 0, 0.33};
   double energy = 0, before = INFINITY;
   for (int round = 0; round < 16 && std::abs(energy - before) > 1e-4; ++round) {
-    // The greys of two neighbouring pixels (a Step) should differ as much as their colours do. Either of the two may
+    // The greys of the two pixels of a Step should differ as much as their colours do. If s.sign is 0, either pixel may
     // get the lighter grey; the choice that is nearer to the present greys counts more.
     const Terms pull = sum_up<kTerms>(steps, [&](const Step& s, Terms& sum) {
       const double grey = dot(s.terms, weights), up = (grey - s.seen) / kSigma, down = (grey + s.seen) / kSigma;

@@ -72,7 +72,7 @@ void average(Line* line, const Line* distance, int length, int lines, double rad
 void smooth_between_edges(std::vector<cv::Mat>& planes, bool normalized_convolution, float sigma_s, float sigma_r) {
   constexpr int kRounds = 3;
   // The distance of each pixel from the one before it, in its row and in its column. Without normalized_convolution,
-  // the loop replaces the distances by the shares that recurse() needs.
+  // the loop replaces the distances by the values that recurse() takes as `keep`.
   cv::Mat along[2];
   for (int d = 0; d < 2; ++d) along[d] = distances(planes, d == 1, sigma_s / sigma_r);
   for (int round = 0; round < kRounds; ++round) {

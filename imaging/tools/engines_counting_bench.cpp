@@ -12,11 +12,12 @@
 
 namespace {
 
-using Light = double (*)(double x, double y);  // x and y are -1 to 1, and the result is 0 to 1
+// Returns how dark a place is, from 0 (full light) to 1; x and y are -1 to 1.
+using Light = double (*)(double x, double y);
 
 struct Scene {
   int radius = 15, discs = 100;
-  double ground = 200;  // a ground above 255 is overexposed
+  double ground = 200;  // level of the picture between the discs; above 255 it is overexposed
   double contrast = 60;
   double noise = 2;  // standard deviation of the noise in levels
   double fall = 0;   // the part of the light that is lost where `light` returns 1

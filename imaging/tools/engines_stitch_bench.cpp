@@ -12,7 +12,7 @@ constexpr int kWidth = 640, kHeight = 480, kStepX = 480, kStepY = 360, kJitter =
 
 enum class Kind { Stain, Glow, Cells, Fibres };
 
-// Returns a picture of a specimen. A field of it shows `objects` objects on average.
+// Returns a picture of a specimen, with `objects` objects on average in each field of view.
 cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
   const bool dark = kind == Kind::Glow || kind == Kind::Fibres;
   cv::Mat scene(size, CV_8UC3, cv::Scalar::all(dark ? 15 : 224));
@@ -37,7 +37,7 @@ struct Outcome {
   double seconds;  // seconds of processor time
 };
 
-// Stitches a scan of a specimen. The last `empty` fields show nothing.
+// Stitches the images of a scanned specimen. The last `empty` images show nothing.
 Outcome stitch(Kind kind, int objects, int across, int down, int empty = 0) {
   cv::RNG random(static_cast<uint64_t>(100 * static_cast<int>(kind) + objects + down));
   const cv::Size whole(kStepX * (across - 1) + kWidth, kStepY * (down - 1) + kHeight);

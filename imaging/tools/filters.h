@@ -20,8 +20,8 @@ enum SmoothKind { kSmoothRecursive = 1, kSmoothNormalizedConvolution = 2 };
 Result ipex_edge_preserving_smooth(PackedDib& image, SmoothKind kind, int sigma_s, int sigma_r);
 Result ipex_detail_enhance(PackedDib& image, int sigma_s, int sigma_r);
 
-// Darkens bright surroundings and brightens dark ones. strength is 1..100 and gives the size of the surroundings: at
-// 100 they are as wide as the shorter side of the image.
+// Darkens pixels in bright surroundings and brightens pixels in dark ones. strength is 1..100 and sets how large an
+// area around a pixel counts as its surroundings: at 100 it is as wide as the shorter side of the image.
 Result ipex_local_color_correction(PackedDib& image, int strength);
 // Evens out contrast in each part of the image; strength / 20 limits how much the contrast may grow.
 Result ipex_clahe(PackedDib& image, int strength);

@@ -217,7 +217,8 @@ TEST(Filters, DecolorizeKeepsContrast) {
   cv::extractChannel(ipex_mat_from_dib(grey), boost, 0);
   EXPECT_LE(cv::norm(boost, expected, cv::NORM_INF), 2);
 
-  // cv::decolor fails for pictures with few colours. These pictures have two colours, only greys, and a single colour.
+  // cv::decolor fails for pictures with few colours, and ipex_decolorize must not. These pictures have two colours,
+  // only greys, and a single colour.
   colours.setTo(cv::Scalar(0, 120, 0));
   colours.colRange(250, 500).setTo(cv::Scalar(0, 0, 235));
   Rows rows = channel(decolorized(ipex_mat_to_dib(colours)), 0);

@@ -8,7 +8,7 @@
 
 // Returns cameras that only shift and turn the images, for the plane projection. Only pairs of at least this confidence
 // count. Returns no cameras if these pairs don't connect all images, or if they show perspective or a change of scale.
-// `details` has what detail_of returns for each of the given images.
+// `details` has the result of detail_of (see stitch_match.h) for each image, in the order of `features`.
 std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::ImageFeatures>& features,
                                                   const std::vector<cv::detail::MatchesInfo>& pairs, double confidence,
                                                   std::span<const cv::Mat> details);

@@ -23,7 +23,9 @@ struct Block {
   int count;
 };
 
-struct Best {  // For each descriptor, the keys of the nearest and the second nearest one in the other image.
+// For each descriptor, the nearest and the second nearest one in the other image, as keys: distance and index in one
+// number.
+struct Best {
   explicit Best(size_t n) : first(n, kNone), second(n, kNone) {}
   void add(size_t i, uint32_t key) {
     second[i] = std::min(second[i], std::max(first[i], key));
@@ -32,7 +34,8 @@ struct Best {  // For each descriptor, the keys of the nearest and the second ne
   std::vector<uint32_t> first, second;
 };
 
-// Compares descriptors `from` to `to` - 1 with those of a block. `start` is the number of the block's first descriptor.
+// Compares descriptors `from` to `to` - 1 with those of a block, in both directions, and updates `forward` and
+// `backward`. `start` is the number of the block's first descriptor.
 template <int kUsed>
 [[gnu::always_inline]] inline void compare_block(const Descriptor* descriptors, size_t from, size_t to,
                                                  const Block& block, uint32_t start, Best& forward, Best& backward) {

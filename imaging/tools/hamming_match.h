@@ -1,4 +1,5 @@
-// Matches the binary descriptors of two images, both ways at once.
+// Matches the binary descriptors of two images: finds the nearest descriptors of the other image for each descriptor,
+// in both directions at once.
 #pragma once
 #include <cstdint>
 #include <vector>

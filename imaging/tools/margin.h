@@ -1,4 +1,4 @@
-// Finds the black around the images of a panorama.
+// Finds the black margin of an image that will be part of a panorama.
 #pragma once
 #include <opencv2/core.hpp>
 

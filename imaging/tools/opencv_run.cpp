@@ -52,8 +52,8 @@ class Allocator : public cv::MatAllocator {
     if (runs_ > 0) spare_.push_back(std::move(block));
   }
 
-  // Number of matrices for which there was no memory. OpenCV catches some of the exceptions itself and then reports
-  // another failure, so run_opencv looks at this number too.
+  // Number of matrices for which there was no memory. OpenCV catches some of the exceptions that allocate() throws, and
+  // then reports another failure. So run_opencv also returns NoMemory if this number has grown.
   mutable std::atomic<unsigned> refused = 0;
 
   void begin_run() {
@@ -77,7 +77,7 @@ class Allocator : public cv::MatAllocator {
       std::vector<Block> unused;  // these blocks are freed after the lock is released
       const platform::Lock hold(lock_);
       const auto fits = [&](const Block& b) { return b.size >= size && b.size - size <= size / 4; };
-      // The block that was freed last may still be in the processor's cache.
+      // The search begins with the block that was freed last, since it may still be in the processor's cache.
       const auto found = std::find_if(spare_.rbegin(), spare_.rend(), fits);
       if (found != spare_.rend()) {
         Block block = std::move(*found);

@@ -22,7 +22,7 @@ PackedDib moved_by(const PackedDib& image, const cv::Mat& homography, std::vecto
 // images at the same time, on different threads; each takes about 150 bytes a pixel meanwhile.
 class RegistrationMatcher {
  public:
-  // The places of the same features in both images.
+  // Places of features that both images show. image[i] and reference[i] belong to the same feature.
   struct Pairs {
     std::vector<cv::Point2f> image, reference;
   };

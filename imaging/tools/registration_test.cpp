@@ -11,7 +11,7 @@
 
 namespace {
 
-// Returns a window of 320 x 240 onto one large texture.
+// Returns 320 x 240 pixels of a large texture; x and y shift this part over the texture.
 PackedDib texture(int x, int y, uint64_t seed = 5) {
   cv::Mat coarse(60, 70, CV_8UC3), whole;
   cv::RNG(seed).fill(coarse, cv::RNG::UNIFORM, 60, 255);
@@ -76,7 +76,7 @@ TEST(Registration, LeavesWhatItCannotAlign) {
 }
 
 // Only a small part of these images is in focus, which leaves a handful of matches. Some homography always fits so few
-// matches, but it may be wrong.
+// matches. If it is wrong, the image must be refused.
 TEST(Registration, RefusesRatherThanMisplaces) {
   const PackedDib reference = texture(0, 0);
   const RegistrationMatcher matcher(reference);
@@ -99,7 +99,7 @@ TEST(Registration, RefusesRatherThanMisplaces) {
 }
 
 // In these pictures only a small planet has features. They tell how the planet moved, but are too close together to
-// tell a rotation or perspective of the whole picture.
+// tell a rotation or perspective of the whole picture. So the picture must only be shifted.
 TEST(Registration, MovesThePictureAroundSmallThingsWithThem) {
   const auto planet = [](cv::Point at) {
     cv::Mat picture(240, 320, CV_8UC3, cv::Scalar::all(10)), disc = cv::Mat::zeros(picture.size(), CV_8U);
@@ -139,7 +139,8 @@ TEST(Registration, StraightensWhatLeansAndIsBlurred) {
   }
 }
 
-// These images are blurred but not moved, so any motion that is found is wrong.
+// These images are blurred but not moved, so any motion that is found is wrong. It must not make an image fit worse
+// than before.
 TEST(Registration, NeverMakesThingsWorse) {
   const PackedDib reference = texture(0, 0, 3);
   const cv::Mat sharp = ipex_mat_from_dib(reference);

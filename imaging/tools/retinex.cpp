@@ -1,5 +1,5 @@
-// Adaptive multi-scale retinex: compares each pixel with surroundings of three sizes. The pixel's own brightness tells
-// how much each size counts.
+// Adaptive multi-scale retinex: compares the brightness of each pixel with the mean brightness around it, for areas of
+// three sizes. The pixel's own brightness tells how much each size counts.
 #include <array>
 #include <cmath>
 #include <mutex>
@@ -25,7 +25,7 @@ void for_pixels(const cv::Mat& m, F&& f) {  // Calls f(y, x) for each pixel.
   });
 }
 
-// Returns the logarithm of each pixel's brightness in proportion to that of its surroundings.
+// Returns for each pixel the logarithm of its brightness divided by the mean brightness around it.
 cv::Mat amsr_single_scale_retinex(const cv::Mat& plane, double sigma) {
   Levels logs;
   for (int v = 0; v < 256; ++v) logs[static_cast<size_t>(v)] = std::log(std::max(v, 1));

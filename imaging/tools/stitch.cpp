@@ -111,7 +111,7 @@ void leave_out_margin(Placed& placed) {
 struct Mosaic {
   std::vector<Placed> images;
   StitchProjection projection = StitchProjection::Plane;
-  float focal = 0;            // the surface is laid out for cameras with this focal length
+  float focal = 0;            // focal length in pixels; the surface of the projection fits cameras that have it
   bool flat = false;          // whether the images are only shifted and turned, without perspective
   bool lies_on_side = false;  // whether straightening vertically has laid the panorama on its side
 };
@@ -188,8 +188,8 @@ cv::Rect panorama_area(const std::vector<cv::Rect>& places, int blend_strength) 
   if (pixels * 3 > UINT32_MAX) throw too_large;
   const cv::Rect area(static_cast<int>(left), static_cast<int>(top), static_cast<int>(right - left),
                       static_cast<int>(bottom - top));
-  // Measured numbers of bytes: for each pixel of the panorama, and for each pixel of the largest image together with
-  // its blending zone.
+  // Bytes of memory that a panorama takes, as measured: for each of its pixels, and for each pixel of the largest image
+  // with the blending zone around it.
   constexpr uint64_t kBytes = 24, kImageBytes = 40;
   const int width = blend_width(area.size(), blend_strength);
   int largest = 0;
@@ -199,7 +199,7 @@ cv::Rect panorama_area(const std::vector<cv::Rect>& places, int blend_strength) 
 }
 
 // What a search has found at one scale. `images` has the numbers of the images in the largest group that fits together.
-// `features` and `pairs` are then those of this group.
+// `features` and `pairs` belong to the images of this group.
 struct Overlaps {
   double scale;
   std::vector<int> images;
@@ -242,7 +242,8 @@ void keep_likely(const std::vector<MatchesInfo>& pairs, Wanted& wanted) {
   const Wanted all = wanted.clone();
   wanted = 0;
   for (int a = 0; a < all.rows; ++a) {
-    // `a` has a place already: an image without a place is wanted together with every image.
+    // Skips the rows of images that have a place already. Only an image without a place has a row full of ones, since
+    // the search compares it with every image.
     if (cv::countNonZero(all.row(a)) < all.cols) continue;
     std::vector<int> others(static_cast<size_t>(all.cols));
     std::iota(others.begin(), others.end(), 0);
@@ -340,7 +341,7 @@ Mosaic find_mosaic(std::span<const PackedDib> images, const StitchOptions& optio
   places = find_places(flat.details, scale, [&](double share) { progress(static_cast<int>(2 + 16 * share)); });
   flat.pairs.resize(images.size() * images.size());
   Mosaic best = join(std::move(flat), 0);
-  if (!best.flat) {  // correlation only finds the places of images that form a flat mosaic
+  if (!best.flat) {  // the places that correlation finds are right only if the images form a flat mosaic
     best = {};
     places.clear();
   }

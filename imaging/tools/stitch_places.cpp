@@ -36,7 +36,8 @@ struct Place {
 };
 
 // Returns the weight of a place, from sums over the part that both images have in common. `common` is the sum of the
-// products of their pixels, and a and b are the sums of the squares of each image's pixels.
+// products of their pixels, and a and b are the sums of the squares of each image's pixels. The weight grows with the
+// size of that part, and is above 0 only if the correlation is above 0.5.
 double weight_of(double common, double a, double b) {
   return 4 * common - a - b;
 }
@@ -88,7 +89,8 @@ class Correlator {
       const cv::Point corner(around, around);
       weights(cv::Rect(at - first - corner, at - first + corner + cv::Point(1, 1)) & cv::Rect({}, weights.size())) = 0;
     };
-    // Dust on the sensor has the same place in all images, and would lay any two of them exactly on one another.
+    // Dust on the sensor has the same place in all images. It would suggest that any two images lie exactly on one
+    // another, so this place is left out.
     leave_out({}, kSame);
     std::vector<Place> result;
     while (result.size() < kMost) {
@@ -102,7 +104,8 @@ class Correlator {
     return result;
   }
 
-  // Returns the weight of any place of image b on image a.
+  // Returns how well the images agree if the first pixel of image b lies at `at` on image a (see weight_of), or 0 if
+  // they hardly overlap.
   double weight(int a, int b, cv::Point at) const {
     const cv::Rect there = overlap(size(a), size(b), at);
     if (there.empty()) return 0;
@@ -110,11 +113,11 @@ class Correlator {
     return weight_of(p.dot(q), p.dot(p), q.dot(q));
   }
 
-  static constexpr int kSame = 6;  // places that are no farther apart count as one
+  static constexpr int kSame = 6;  // places that are at most this many pixels apart count as one
 
  private:
   struct Seen {
-    cv::Mat spectrum, squares;  // `squares` has for each pixel the sum of all squares above it and to its left
+    cv::Mat spectrum, squares;  // `squares` is the integral image of the squared pixels
   };
 
   std::span<const cv::Mat> images_;
@@ -177,8 +180,8 @@ class Groups {
     return correlator_.weight(a, b, at);
   }
 
-  // Whether this place repeats a step of the scan. That is so if two images that were joined before lie on one another
-  // in nearly the same way, and are as far apart in the series as a and b.
+  // Whether `at`, a place of image b on image a, repeats a step of the scan. That is so if two images that were joined
+  // before are as far apart in the series, and are shifted against each other in nearly the same way.
   bool is_step(int a, int b, cv::Point at) const {
     constexpr int kAlike = 3;
     const auto [first, last] = steps_.equal_range(b - a);
@@ -218,8 +221,8 @@ class Groups {
     std::vector<int>&to = members(a), &from = members(b);
     const cv::Point shift = place(a) + at - place(b);
     for (const int i : from) places_[static_cast<size_t>(i)] += shift;
-    // A third group that lies on one of the two groups now lies on the other one, too. So the weights of its places
-    // must also tell how well it fits on that other group.
+    // Each place that a third group may have on one of the two groups is now a place on the other one, too. So its
+    // weight must also tell how well the third group fits on that other group.
     for (Pair& pair : pairs_) {
       const bool has_a = together(pair.a, a) || together(pair.a, b), has_b = together(pair.b, a) || together(pair.b, b);
       if (has_a == has_b) continue;
@@ -247,8 +250,10 @@ class Groups {
   std::vector<cv::Point> places_;
   std::vector<std::vector<int>> members_;  // images of each group
   std::vector<int> group_;                 // group of each image
-  std::vector<std::vector<Place>> known_;  // likely places of each pair
-  // Pairs that are likely to overlap; the weight of a place tells how well the whole groups fit there.
+  // For each pair of images, the likely places of the later one on the earlier one.
+  std::vector<std::vector<Place>> known_;
+  // Pairs that are likely to overlap. The weight of each of a pair's places tells how well the whole groups of the two
+  // images fit there, and not only the two images.
   std::vector<Pair> pairs_;
   // Shifts between joined images that overlap. The key tells how many images apart they are in the series.
   std::multimap<int, cv::Point> steps_;
@@ -284,7 +289,7 @@ void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& poin
     cv::matchTemplate(b(square(q, kAround)), a(square(p, kRadius)), likeness, cv::TM_CCORR_NORMED);
     cv::minMaxLoc(likeness, nullptr, &alike, nullptr, &top);
     if (alike < kAlike || !square({kReach, kReach}, kReach - 1).contains(top)) continue;
-    // The best place between pixels is at the top of a parabola through the likenesses.
+    // The exact place lies between whole pixels, at the top of a parabola through the likenesses.
     const auto beyond = [&](cv::Point step) {
       const float before = likeness.at<float>(top - step), behind = likeness.at<float>(top + step);
       return (before - behind) / (2 * (before + behind - 2 * likeness.at<float>(top)) - 1e-9f);

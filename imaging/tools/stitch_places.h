@@ -14,6 +14,6 @@ struct PlacedPair {
 };
 
 // Returns the pairs that certainly overlap. details holds all images at this scale, as detail_of returns them. progress
-// gets the share that is done.
+// gets the part of the work that is done, from 0 to 1.
 std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
                                     const std::function<void(double)>& progress);

@@ -11,8 +11,9 @@ class WarpSurface {
   static std::unique_ptr<WarpSurface> create(StitchProjection type, float scale);
   virtual ~WarpSurface() = default;
 
-  // Returns the rectangle where an image comes to lie. The matrix and the rotation of its camera are given as CV_32F.
-  // Throws cv::Exception when the rectangle is out of all proportion, as after a poor estimate of the camera.
+  // Returns the rectangle of the surface that an image covers. `camera` is the matrix of the image's camera and
+  // `rotation` the camera's rotation, both as CV_32F. Throws cv::Exception if the rectangle is far too large, as after
+  // a poor estimate of the camera.
   virtual cv::Rect place(cv::Size size, const cv::Mat& camera, const cv::Mat& rotation) = 0;
   // Returns the same rectangle as place(). Also makes `warped`, the image as it looks in this rectangle, and `mask`,
   // which is 255 where `warped` has data.
