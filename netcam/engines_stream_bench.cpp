@@ -35,7 +35,7 @@ struct Picture {
 
 struct Run {
   std::vector<Picture> pictures;
-  uint32_t pause = 0;  // milliseconds for which the caller keeps each picture
+  uint32_t pause = 0;  // milliseconds for which on_image() keeps each picture
 };
 
 void on_image(const void* data, const BitmapInfoHeader* header, void* ctx) {

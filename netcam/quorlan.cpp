@@ -19,7 +19,7 @@ using namespace quorlan;
 
 namespace {
 
-// The log levels of the media library for the levels 0 to 2 of Quorlan_put_Dbgview: nothing, errors and warnings,
+// The log levels of the media library for the levels of Quorlan_put_Dbgview: 0 logs nothing, 1 errors and warnings, 2
 // everything.
 constexpr int kMediaLevels[] = {AV_LOG_QUIET, AV_LOG_WARNING, AV_LOG_TRACE};
 

@@ -128,7 +128,7 @@ struct Live {
   std::atomic<double> sender_time = 0;
   int frames = 0, allocations = 0;
   std::vector<double> delays;  // seconds from a frame's last packet to its image
-  double time = 0;             // processor time without the camera's part, in seconds
+  double time = 0;             // processor time of the process in seconds, without the thread of the simulated camera
   platform::Event done{true};
 
   void on_sent() {

@@ -15,7 +15,8 @@ constexpr uint64_t kUnseen = 3000;  // ms after which a camera leaves the table 
 // reactor watches only 64 sockets, including those for still images.
 constexpr size_t kMostCameras = 48;
 
-// Returns the fields that identify a camera. If one of them has changed, the camera is listed anew.
+// Returns the fields that identify a camera. If one of them has changed, a new entry replaces the camera's entry in the
+// table.
 auto identity(const DiscCmdFndRes& r) {
   return std::tie(r.text1, r.text2, r.text3, r.serial, r.dhcp, r.address, r.mask, r.gateway, r.stream);
 }

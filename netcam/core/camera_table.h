@@ -47,7 +47,7 @@ class CMgr : public usys_smartptr_mtbase {
   void handle_timeout(bool force);
   void clear();  // empties the table without any callback; call this function once the reactor has ended
 
-  // The protocols call these functions on the reactor's thread.
+  // discovery_session and cmd_session call these functions on the reactor's thread.
   void add(const usys_smartptr<DiscCmdFndRes>& response);
   // Called when the camera has sent something. Returns true if the camera was unreachable: then all its parameters must
   // be requested again.

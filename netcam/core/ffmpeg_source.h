@@ -53,8 +53,8 @@ class FfmpegSource final : public PacketSource {
   void thread_readpacket();
   void read_loop();
   void go_to(int milliseconds);
-  // Continues reading at a place that lies `distance` before the wanted picture. Returns false if that fails: then
-  // reading goes on as before.
+  // Continues reading at a place that lies `distance` ticks of the stream before the picture that was sought. Returns
+  // false if that fails: then reading goes on as before.
   bool seek_back(int64_t distance);
   bool seek_further_back();
   int64_t to_ticks(int64_t microseconds) const;

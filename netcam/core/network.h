@@ -13,7 +13,7 @@ void network_start(QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx);
 // function has returned. Don't call it from a callback.
 void network_stop();
 
-// These functions may be called from any thread. They return null while the network part doesn't exist.
+// These functions may be called from any thread. Before network_start() and after network_stop() they return null.
 usys_smartptr<usys_reactor> network_reactor();
 usys_smartptr<CMgr> device_table();
 

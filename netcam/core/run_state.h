@@ -10,7 +10,7 @@
 
 namespace quorlan {
 
-// Any thread may call these functions.
+// Whether a stream runs, pauses or has been stopped for good. Any thread may call these functions.
 class RunState {
  public:
   bool running() const { return running_; }

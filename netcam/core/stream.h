@@ -1,7 +1,9 @@
 // An opened video source: a camera, a URL or a local video file. A PacketSource delivers the packets, a StreamDecoder
-// decodes them, and this object gives the pictures to the caller as images. FFmpeg opens a camera that lists exactly
-// one resolution on the source's thread, and opens it there again after a loss. It opens everything else once, on the
-// thread that makes the object. The library's own RTSP stack never opens a lost camera again.
+// decodes them, and this object gives the pictures to the caller as images.
+//
+// If a camera lists exactly one resolution, FFmpeg opens it on the source's thread, and opens it there again after a
+// loss. Everything else that FFmpeg opens is opened once, on the thread that makes the object. The library's own RTSP
+// stack never opens a lost camera again.
 #pragma once
 #include <atomic>
 #include <deque>
@@ -82,7 +84,7 @@ class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdliste
   void on_lost() override;
 
   HRESULT start(const Delivery& delivery);
-  void notify(uint32_t event, int parameter = 0);  // sends an event to a caller that pulls pictures
+  void notify(uint32_t event, int parameter = 0);  // sends an event to the window or function in delivery_
 
   // These members don't change after construction.
   Device device_{};

@@ -10,8 +10,8 @@
 namespace quorlan {
 namespace {
 
-// Number of decoding threads for Pace::Live and Pace::Timed; with Pace::Free the decoder chooses it. With Pace::Timed,
-// each thread delays the pictures by one frame.
+// Number of decoding threads for Pace::Live and Pace::Timed. The number is small because with Pace::Timed each thread
+// delays the pictures by one frame. With Pace::Free FFmpeg chooses the number of threads.
 constexpr int kFileThreads = 4;
 constexpr std::chrono::milliseconds kPause{30}, kDrain{10};
 constexpr uint64_t kBehind = 300;  // live pictures that are late by more milliseconds than this may be left out

@@ -94,7 +94,7 @@ class StreamDecoder {
   // The time of the wanted picture after a seek. Earlier pictures are not shown; last_skipped_ is the last one of them.
   std::optional<int64_t> wanted_from_;
   int64_t last_end_ = 0;  // time of the film at which the last picture ends, in microseconds
-  int64_t last_due_ = 0;  // time of the clock at which the last picture was due, or 0 if the next one is due at once
+  int64_t last_due_ = 0;  // clock time in microseconds when the last picture was due; 0 if the next is due at once
   uint64_t came_ = 0;     // time at which the present packet came, in milliseconds
   uint64_t next_at_latest_ = 0;  // time in milliseconds after which the next live picture is shown in any case
 };

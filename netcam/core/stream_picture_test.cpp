@@ -84,8 +84,8 @@ TEST(PictureConverter, EveryWayOfADecodedPictureIsTheSame) {
   }
 }
 
-// Converts a picture of each format that the scaler can read, since a file may have any of them. Some formats, such as
-// colour mosaics, can't be scaled in bands or at every size.
+// A file may have pictures in any format that the scaler can read. All of them must be converted, even those that can't
+// be scaled in bands or at every size, such as colour mosaics.
 TEST(PictureConverter, TakesEveryFormatOfTheScaler) {
   for (auto* kind = av_pix_fmt_desc_next(nullptr); kind; kind = av_pix_fmt_desc_next(kind)) {
     const AVPixelFormat format = av_pix_fmt_desc_get_id(kind);

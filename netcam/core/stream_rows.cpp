@@ -55,9 +55,11 @@ struct alignas(16) Order {
   uint8_t at[16];
 };
 struct Orders {
-  Order take[3][3];    // take[colour][vector] collects the bytes of this colour from one of the three vectors
-  Order spread[2][3];  // spread[mirrored][vector] copies each of 16 grey values to the three bytes of its pixel
-  Order turn;          // turn writes a byte of 0, and then 5 pixels in reverse order
+  Order take[3][3];  // take[colour][vector] collects the bytes of this colour from one of the three vectors
+  // Spread[mirrored][vector] makes one of the three vectors from 16 grey values: each value fills the three bytes of
+  // its pixel.
+  Order spread[2][3];
+  Order turn;  // turn writes a byte of 0, and then 5 pixels in reverse order
 };
 constexpr Orders kOrders = [] {
   Orders orders{};

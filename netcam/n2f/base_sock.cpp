@@ -21,7 +21,7 @@ constexpr int kDatagramBuffer = 4 << 20;
 // The number of CheckAlive() calls that a channel survives without data, and the number that it survives without a
 // connection.
 constexpr uint32_t kIdleChecks = 3, kConnectChecks = 2;
-constexpr uint64_t kReportEvery = 2048;  // number of packets after which statistics are reported again
+constexpr uint64_t kReportEvery = 2048;  // how many packets come between two reports of the statistics
 
 }  // namespace
 

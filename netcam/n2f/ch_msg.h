@@ -1,4 +1,4 @@
-// The messages that are sent to a distribute thread (CNetThread).
+// The messages that are sent to a CNetThread, a thread that owns the sockets of its channels.
 #pragma once
 #include <atomic>
 #include <cstdint>

@@ -131,7 +131,7 @@ TEST(Ports, AreEvenAndComeFromThePreferredRangeFirst) {
   EXPECT_TRUE(ports.Release(kAnyAddress, Protocol::Udp, 63998));
   EXPECT_EQ(get(), 63998);
   EXPECT_EQ(get(), 0);
-  EXPECT_NE(get(), 0);  // the last call found no free port, and then all ports count as free again
+  EXPECT_NE(get(), 0);  // the call before this one found no free port, so all ports count as free again
   EXPECT_EQ(ports.Get(kAnyAddress, Protocol::Udp, 0, 1), 0);
   EXPECT_EQ(ports.Get("10.9.9.9", Protocol::Udp, 2, 100), 0);
   EXPECT_FALSE(ports.Release("10.9.9.9", Protocol::Udp, 2));
@@ -153,7 +153,8 @@ TEST_F(Channels, RequestsThatAreRefused) {
   EXPECT_TRUE(open({.peer_port = 9, .peer_address = "localhost"}).first->closed());
   EXPECT_TRUE(open({.need_rtcp = true}).first->closed());  // RTCP needs a peer, and the request names none
 
-  std::vector<usys_smartptr<Listener>> all;  // opens channels until one is refused: each thread takes 32
+  // Opens channels until one is refused: the channel manager has two threads, and each takes 32 UDP channels.
+  std::vector<usys_smartptr<Listener>> all;
   while (all.size() < 70 && (all.empty() || !all.back()->closed())) all.push_back(open({}).first);
   EXPECT_EQ(all.size(), 65u);
   EXPECT_EQ(CChannelMgr::DelChannel(all[0]->id), N2fResult::Ok);
@@ -189,7 +190,7 @@ TEST_F(Channels, UdpWaitsForItsPeerAndHearsNobodyElse) {
   EXPECT_EQ(checks_until_closed(*listener), 4);
   for (int i = 0; i < 4; ++i) EXPECT_EQ(peer.rtp->receive(), kActive);
   EXPECT_EQ(peer.rtp->receive(), from_hex(kControl + "0002 0000"));
-  // No peer connects to this channel.
+  // A channel to which no peer connects must be closed, too.
   EXPECT_EQ(checks_until_closed(*open({.address_mode = AddrMode::RActive}).first), 3);
 }
 
@@ -205,7 +206,9 @@ TEST_F(Channels, UdpBothWaysLivesByThePeersKeepAlive) {
   peer.rtp->connect_to(port);
   for (int check = 1; check <= 8; ++check) {
     if (check == 3) peer.rtp->send(kActive);
-    peer.rtp->send(key_frame(check));  // a peer that sends data must send keep-alive messages, too
+    // Data don't keep the channel open. The peer's only keep-alive message comes at check 3, so the channel must be
+    // closed at check 7.
+    peer.rtp->send(key_frame(check));
     ASSERT_EQ(listener->closed(), check == 7) << check;
     if (check == 7) break;
     ASSERT_TRUE(listener->gets_frames(check));
@@ -233,7 +236,8 @@ TEST_F(Channels, TcpFindsItsFramesAgain) {
     std::ranges::copy(framed(key_frame(n < 100 ? n : n + 512)), std::back_inserter(stream));
   peer.send(std::span(stream).first(20));
   settle();
-  peer.send(std::span(stream).subspan(20));  // sends more data than a thread handles in one turn of the channel
+  // Sends more data than the thread reads from a channel before it serves the others.
+  peer.send(std::span(stream).subspan(20));
   ASSERT_TRUE(listener->gets_frames(2100));
   const ChannelStatistics statistics = listener->events(ChannelEvent::Statistics).at(0).statistics;
   EXPECT_EQ(statistics.packets, 2048u);

@@ -48,8 +48,8 @@ bool CIpPortMgr::Release(const std::string& address, Protocol protocol, uint16_t
   return true;
 }
 
-// Returns a free port between `lowest` and `highest`. Ports of the preferred range come first, then those below the
-// range, then those above it.
+// Returns a free port from `lowest` to `highest`, or 0 if there is none. Within these limits the preferred ports,
+// lowest_ to highest_, come first, then the ports below them, then those above them.
 uint16_t CIpPortMgr::TakeInRange(PortBlock& block, int lowest, int highest) {
   uint16_t port = TakeRandom(block, std::max(lowest, lowest_), std::min(highest, highest_));
   if (!port) port = TakeRandom(block, lowest, std::min(highest, lowest_ - 1));

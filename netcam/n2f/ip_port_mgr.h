@@ -14,7 +14,8 @@ namespace quorlan {
 
 class CIpPortMgr {
  public:
-  // The object gives ports for each address of the machine and for "0.0.0.0". It prefers ports of this range.
+  // The object gives out ports for each address of the machine and for "0.0.0.0". It prefers the ports from `lowest` to
+  // `highest`.
   CIpPortMgr(uint16_t lowest, uint16_t highest);
   // Returns a free port, or 0 if the address is unknown or no port is free. If no port is free, all ports of this
   // address and protocol count as free from then on.

@@ -18,7 +18,8 @@ using ChannelGuid = std::array<uint8_t, 16>;
 
 struct FrameInfo {
   uint32_t fourcc = 0;  // the codec: kH264 or kH265
-  // Size of the picture, which is known only for H.264; it counts whole blocks, so 1080 rows become 1088.
+  // Size of the picture in pixels, rounded up to whole blocks of 16: 1080 rows become 1088. It is known only for H.264,
+  // and else 0.
   uint16_t width = 0, height = 0;
   bool key = false;        // whether the frame contains a key picture or a parameter set
   uint32_t timestamp = 0;  // time stamp in units of 1/90000 s

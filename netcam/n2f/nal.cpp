@@ -88,7 +88,8 @@ bool ParamSet::store(std::span<const uint8_t> unit) {
   return true;
 }
 
-// Reads the parameter set up to the size of the picture, in the order of ITU-T H.264, 7.3.2.1.1.
+// Reads the fields of the parameter set until the picture's size is known. Their order is that of ITU-T H.264,
+// 7.3.2.1.1.
 PictureSize ReadSpsSize(std::span<const uint8_t> sps) {
   constexpr uint32_t kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128, 144};
   BitReader in(sps_payload(sps));

@@ -19,7 +19,7 @@ constexpr bool is_parameter_set(NalKind kind) {
   return kind == NalKind::Vps || kind == NalKind::Sps || kind == NalKind::Pps;
 }
 
-// `first` is the first byte of the unit.
+// These functions tell the type number and the kind of a unit. `first` is the first byte of the unit.
 int nal_type(uint32_t codec, uint8_t first);
 NalKind nal_kind(uint32_t codec, uint8_t first);
 

@@ -17,8 +17,8 @@
 namespace quorlan {
 namespace {
 
-// Limits for a thread: the number of its channels, and the number of its UDP sockets and of its TCP sockets. Sockets
-// for RTCP count, too.
+// A thread has at most kMostChannels channels. It has at most kMostOfAKind sockets for UDP, and as many for TCP.
+// Sockets for RTCP count, too, but those of RTSP sessions don't.
 constexpr size_t kMostChannels = 63, kMostOfAKind = 32;
 constexpr size_t kBuffersAtFirst = 1024, kMostBuffers = 10240;
 constexpr int kReceivesInATurn = 96;
@@ -73,7 +73,7 @@ void CNetThread::DistributeLoop() {
     }
     if (watched[count].revents && !OnMessages()) return;
     for (size_t i = 0; i < count; ++i) {
-      const auto found = channels_.find(ids[i]);  // an earlier channel of this turn may have closed this one
+      const auto found = channels_.find(ids[i]);  // serving an earlier channel in this loop may have closed this one
       if (found == channels_.end() || !(watched[i].revents || found->second.has_more)) continue;
       if (!serve(found->second)) CloseChannel(ids[i]);
     }

@@ -44,7 +44,7 @@ class CNetThread {
   bool serve(Channel& channel);  // receives what has come for the channel; returns false if the channel must be closed
   RtpPacketBuf* take_buffer();
   void CheckChannels();
-  // Closes a channel for another reason than its client's wish, and tells the peer and the client.
+  // Closes a channel although its client hasn't asked for that, and tells the peer and the client.
   void CloseChannel(uint32_t id);
   void remove_channel(uint32_t id);
 

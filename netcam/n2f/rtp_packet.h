@@ -1,4 +1,5 @@
-// A received RTP packet. The payload is changed in place into units with start codes (RFC 6184, RFC 7798).
+// A received RTP packet with H.264 or H.265 video (RFC 6184, RFC 7798). Its payload is changed in place into NAL units
+// with start codes, as decoders expect them.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -42,8 +43,9 @@ struct RtpPacketBuf {
   bool picture = false;  // whether the packet contains a part of a picture
   bool entry = false;    // whether decoding can begin with this packet
 
-  // Free space in front of the packet for the start codes of units that share the packet. A unit takes at least three
-  // bytes in the packet, and two more with its start code.
+  // Free space in front of the packet, since a packet with several NAL units grows when it is read: a start code of 4
+  // bytes replaces the length of 2 bytes before each unit. A unit with its length takes at least 3 bytes, so at most 2
+  // bytes are added for every 3.
   static constexpr size_t kHeadroom = kLongestPacket / 3 * 2;
   std::array<uint8_t, kHeadroom + kLongestPacket> storage;
 };

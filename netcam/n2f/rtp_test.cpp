@@ -36,7 +36,7 @@ TEST(RtpPacket, PayloadsBecomeUnitsWithStartCodes) {
       {kH264, rtp(1, "7C 45 BB"), "BB", true},
       {kH264, rtp(1, "78 0002 67AA 0002 68BB"), "00000001 67AA 00000001 68BB", true},
       {kH264, rtp(1, "78 0002 09F0 0002 65BB"), "00000001 09F0 00000001 65BB", true},
-      // The packet contains as many units as there is room for.
+      // This packet contains as many units as a packet of the greatest length can hold.
       {kH264, rtp(1, "78" + repeated("0001 0C", 507)), repeated("00000001 0C", 507)},
       {kH264, rtp(1, "7C 85"), "", false, 1},
       {kH264, rtp(1, "78 0003 67AA"), "", false, 1},
@@ -199,7 +199,8 @@ TEST_F(Ring, WaitsForAMissingPacketNoLongerThanATenthOfASecond) {
 }
 
 TEST_F(Ring, DropsAFrameThatNeverEnds) {
-  // The frame never ends, and has far more packets than the pool has buffers.
+  // The frame never ends, and has far more packets than the pool has buffers. It must be dropped, so that the next
+  // frames can come.
   for (int n = 0; n < 20'000; ++n) put(n, kSps);
   put_frames(20'000, 20'002);
   EXPECT_EQ(delivered(), 2u);

@@ -29,8 +29,8 @@ struct RtspPeer {
 };
 RtspPeer rtsp_peer(std::string_view url);
 
-// Returns the next message or video packet of a stream. The head of a message has at most 4096 bytes, and its body at
-// most 4000. If the result is Broken, the log has the reason.
+// Returns the next message or video packet of a stream. A message whose head has more than 4096 bytes, or whose body
+// has more than 4000, is Broken. The log has the reason for each Broken result.
 StreamItem next_rtsp_item(std::span<const uint8_t> stream, const RtspPeer& from);
 
 // These functions read the head of a message. They find a line by its name, in upper or lower case.

@@ -162,7 +162,8 @@ bool CRtspSock::CheckAlive() {
     return false;
   }
   send_in_session("GET_PARAMETER");
-  // A session with an RTP channel doesn't check for data, since that channel does.
+  // Unless the video is interleaved with the replies, it comes through a channel of its own, which checks for data
+  // itself.
   return !interleaved() || CBaseSocket::CheckAlive();
 }
 

@@ -1,7 +1,7 @@
 // An RTSP session. It sends OPTIONS, DESCRIBE (again with a login, if the server asks for one), SETUP and PLAY. Then it
 // sends GET_PARAMETER every 30 s, or more often if the server has a short time-out, and TEARDOWN at its end. If any
-// step fails, the session is closed. The video comes through a UDP channel, which the session requests from its thread,
-// or through the RTSP connection, between the replies of the server.
+// step fails, the session is closed. The video comes through a UDP channel, which the session opens with
+// OpenRtpChannel, or through the RTSP connection, between the replies of the server.
 #pragma once
 #include <functional>
 #include <string>
@@ -44,8 +44,8 @@ class CRtspSock final : public CBaseSocket {
   RtspLogin login_;
   State state_ = State::Connecting;
   uint32_t sequence_ = 0, checks_before_play_ = 0;
-  // The milliseconds between two additional requests that keep the session alive, and the time of the next one. Both
-  // are 0 if one request every 30 s is enough.
+  // CheckAlive() renews the session every 30 s. If the server's time-out is too short for that, more requests are sent:
+  // one every renew_every_ milliseconds, and the next one at renew_at_. Otherwise both are 0.
   uint64_t renew_every_ = 0, renew_at_ = 0;
   std::string session_, session_control_;
   StreamBuffer stream_;

@@ -91,7 +91,7 @@ class Listener : public ChannelClient {
   std::vector<std::pair<ChannelEvent, ChannelEventData>> events_ GUARDED_BY(lock_);
 };
 
-// Starts the stack, and stops it at the end of the test.
+// Starts the library's RTSP stack, and stops it at the end of the test.
 struct Stack {
   Stack() { CChannelMgr::Startup(); }
   ~Stack() { CChannelMgr::Shutdown(); }

@@ -9,8 +9,8 @@
 namespace quorlan {
 namespace {
 
-// The number of CheckAlive() calls that a channel in both directions survives without a keep-alive message or an RTCP
-// report from its peer.
+// The number of CheckAlive() calls that a channel with Direction::InOut survives without a keep-alive message or an
+// RTCP report from its peer.
 constexpr uint32_t kSilentChecks = 3;
 constexpr int kMostReports = 256;  // the most RTCP reports that are read at one check
 

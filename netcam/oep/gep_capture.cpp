@@ -78,7 +78,7 @@ class cap_transceiver : public usys_transceiver_tcp {
   }
 
   const usys_smartptr<still_captures> owner_;
-  QUORLAN_CAPTURE_CALLBACK done_;  // the caller's callback; null once it was called
+  QUORLAN_CAPTURE_CALLBACK done_;  // the function that gets the result; null once it has been called
   void* const ctx_;
   usys_timer_ref timer_;
 };

@@ -16,9 +16,9 @@ class still_captures : public usys_smartptr_mtbase {
  public:
   still_captures();
   ~still_captures() override;
-  // Any thread may call both functions. `address` is the camera's, such as "192.168.1.20". `done` is called on the
-  // reactor's thread, or on another thread if the library stops at this moment. It may still be called after stop() has
-  // returned.
+  // Any thread may call capture() and stop(). `address` is the camera's, such as "192.168.1.20". `done` is called on
+  // the reactor's thread. But if the reactor ends before the request has begun, capture() itself may call `done`.
+  // stop() doesn't wait for the callbacks, so `done` may still be called after stop() has returned.
   void capture(usys_smartptr<usys_reactor> reactor, const std::string& address, QUORLAN_CAPTURE_CALLBACK done,
                void* ctx);
   // Ends all waiting requests at once: their callbacks get the result -1.

@@ -255,7 +255,7 @@ TEST(FindResponse, VersionsAndLists) {
   EXPECT_THAT(absent(device(first)), ElementsAre(16, 19, 20, 21, 22));
 
   auto wrong = netsim::find_response(full, "127.0.0.2", id);
-  wrong[8] ^= 1;  // changes the token, which proves that the camera has seen the request
+  wrong[8] ^= 1;  // changes the token by which an answer proves that the camera has seen the request
   EXPECT_FALSE(unpack_find_response(wrong, id));
 }
 

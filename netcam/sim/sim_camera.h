@@ -77,7 +77,7 @@ struct StillAnswer {
   uint16_t magic = 0x4745;
   bool compressed = false;
   uint32_t total = 0;           // length that the answer announces for the unpacked message, or 0 for the true length
-  bool whole_lengths = false;   // whether the length of an element includes the element's tag and length
+  bool whole_lengths = false;   // whether an element's length also counts the bytes of its tag and of the length
   uint32_t wrong_sequence = 0;  // number that is added to the correct sequence number
   bool close_after = false;
   int sends = 1;  // the number of pieces in which the answer is sent
@@ -128,8 +128,8 @@ class Camera {
   std::atomic<int> first_frame = 0;        // number of the frame with which the video begins for each client
   std::atomic<int> first_after = 0;        // milliseconds from a client's request to the first frame
   std::atomic<int> udp_loss = 0;           // if this is n, every n-th RTP packet over UDP is lost; if it is 0, none is
-  // If this isn't 0, the camera sends no video through the RTSP connection. It answers a client that asks for that with
-  // this status. With kNoAnswer it doesn't answer such a client at all.
+  // If this isn't 0, the camera sends no video through the RTSP connection: a client that asks for such video gets this
+  // status as the answer, or no answer at all if this is kNoAnswer.
   std::atomic<int> refuse_connection = 0;
   static constexpr int kNoAnswer = -1;
   // The RTP packet that is lost, and the one that is sent twice. Packets are counted from 0 for each client; -1 stands

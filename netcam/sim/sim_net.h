@@ -15,7 +15,8 @@ sockaddr_in socket_address(const std::string& address, uint16_t port);
 int open_port(int type, const std::string& address, uint16_t port);
 
 constexpr int kTimeout = -1, kStopped = -2;
-// Waits until a socket can be read, and returns its index. Returns one of the two values above if none can.
+// Waits until one of the sockets can be read, and returns its index. Returns kTimeout if none can in this time, or
+// kStopped once `stop` is set.
 int wait_readable(std::span<const int> sockets, const platform::Event& stop, int64_t milliseconds);
 bool send_all(int fd, std::span<const uint8_t> data);
 

@@ -21,7 +21,7 @@ struct RtpOptions {
   uint16_t first_sequence = 0;
   int speed = 1;  // how many times faster the video is sent than its time stamps say
   std::function<void(quorlan::testing::VideoSpec&)> adjust_clip;
-  std::function<void()> before_last_packet;  // called for each frame, on the sending thread
+  std::function<void()> before_last_packet;  // called before the last packet of each frame, on the sending thread
 };
 
 // Returns the payloads of a frame. `units` are the frame's units without start codes.

@@ -41,7 +41,8 @@ class Video {
   int rtsp_ = -1, http_ = -1;
   platform::Mutex lock_;
   int width_ GUARDED_BY(lock_), height_ GUARDED_BY(lock_);
-  uint64_t taken_ GUARDED_BY(lock_) = 0;  // time at which the clips of a scene were made
+  // For a camera that shows a scene: the time in ms when its present frame was taken.
+  uint64_t taken_ GUARDED_BY(lock_) = 0;
   std::shared_ptr<const Clip> h264_ GUARDED_BY(lock_), jpeg_ GUARDED_BY(lock_);
 };
 

@@ -104,7 +104,7 @@ TEST(Still, StoppingAnswersAtOnce) {
   stills->stop(running.reactor);
   EXPECT_TRUE(stopped.done.wait(20000));
   stills->capture(running.reactor, camera.address(), Still::callback, &last);
-  running.stop();  // ends the reactor, which happens when the library stops
+  running.stop();  // ends the reactor, as the library does when it stops
   stills->capture(running.reactor, camera.address(), Still::callback, &late);
   for (const Still* still : {&stopped, &nobody, &last, &late}) {
     EXPECT_EQ(still->calls, 1);

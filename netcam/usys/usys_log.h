@@ -8,7 +8,7 @@
 
 namespace quorlan {
 
-constexpr int kLogLevel = 2;  // level of these lines for platform/log.h
+constexpr int kLogLevel = 2;  // level with which this library's lines go to the log (platform/log.h)
 
 // Writes "[date time][thread] file(line): message" into the log. The message is cut to 4095 bytes. Use the macro
 // USYS_LOG, which formats nothing while the log is off.

@@ -8,8 +8,8 @@
 
 namespace quorlan {
 
-// Returns the address that the text contains, or nothing for a wrong text. The text must have exactly four numbers from
-// 0 to 255 without leading zeros.
+// Returns the address in host byte order, or nothing for a wrong text. The text must have exactly four numbers from 0
+// to 255 without leading zeros.
 std::optional<uint32_t> usys_parse_ipv4(std::string_view text);
 std::string ipv4_text(uint32_t address);
 

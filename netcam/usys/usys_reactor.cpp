@@ -27,8 +27,8 @@ usys_timer_ref reactor_timer_queue::schedule(uint64_t now, uint32_t delay, bool 
 
 bool reactor_timer_queue::cancel(const usys_timer_ref& timer) {
   if (!timer) return false;
-  // `dropped` is destroyed after the lock is released: the handler may hold the last reference to an object that
-  // cancels timers itself.
+  // `dropped` is destroyed after the lock is released: the handler may hold the last reference to an object whose
+  // destructor cancels timers, and so needs the lock.
   std::function<void()> dropped;
   const platform::Lock guard(lock_);
   dropped.swap(timer->handler);
@@ -49,7 +49,8 @@ void reactor_timer_queue::expire(uint64_t now) {
     entries_.erase(entries_.begin(), end);
     for (size_t i = 0; i < fired.size(); ++i) {
       if (!fired[i]->interval || !fired[i]->handler) continue;
-      // If a timer fires a little late or early, the next time is corrected, so that its period is right on average.
+      // If a timer fires up to kEarly milliseconds late or early, the time until its next call is shorter by as many
+      // milliseconds.
       const uint64_t off = now > due[i] ? now - due[i] : due[i] - now;
       entries_.emplace(now + fired[i]->interval - std::min<uint64_t>(off <= kEarly ? off : 0, fired[i]->interval),
                        fired[i]);
@@ -76,8 +77,8 @@ void reactor_timer_queue::close() {
   std::vector<std::function<void()>> dropped;
   const platform::Lock guard(lock_);
   closed_ = true;
-  // The callers may keep their timers for longer. The handlers are destroyed now, since they may hold references to
-  // other objects.
+  // The timers may live on, since whoever scheduled one may keep a reference to it. The handlers are destroyed now,
+  // since they may hold references to other objects.
   for (auto& [due, timer] : entries_) dropped.push_back(std::exchange(timer->handler, nullptr));
   entries_.clear();
 }

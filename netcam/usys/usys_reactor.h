@@ -55,7 +55,7 @@ class reactor_timer_queue {
   std::multimap<uint64_t, usys_timer_ref> entries_ GUARDED_BY(lock_);  // the timers by the time at which they are due
 };
 
-// The reactor. Any thread may call its functions, but run() belongs to the reactor's own thread.
+// Serves sockets, timers and tasks on the thread that calls run(). Any thread may call the other functions.
 class usys_reactor : public usys_smartptr_mtbase {
  public:
   // Serves sockets, timers and tasks until terminate() is called. Then closes every socket, and drops all timers and

@@ -149,7 +149,7 @@ void usys_transceiver_tcp::connect(uint32_t address, uint16_t port) {
     USYS_LOG("connect: errno = %d", errno);
     return close();
   }
-  reactor_->register_handler(this);  // once the connection stands or has failed, the socket becomes writable
+  reactor_->register_handler(this);  // handle_write is called once the connection stands or has failed
 }
 
 void usys_transceiver_tcp::handle_write() {

@@ -63,7 +63,8 @@ class usys_transceiver_udp : public usys_transceiver {
   uint16_t send_port_ = 0;
 };
 
-// A TCP connection. The received bytes are divided into frames.
+// A TCP connection. The received bytes are divided into messages, here called frames: frame_length() tells where a
+// frame ends, and handle_input() gets each whole frame.
 class usys_transceiver_tcp : public usys_transceiver {
  public:
   using usys_transceiver::usys_transceiver;
