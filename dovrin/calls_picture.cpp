@@ -1,4 +1,4 @@
-// The library's functions that show pictures and take them.
+// The library's functions that show the live picture, and those that return pictures and facts about them.
 #include <QPainter>
 #include <cmath>
 #include <cstring>

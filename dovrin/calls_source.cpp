@@ -64,7 +64,7 @@ bool dovrin_set_esize(DovrinHandle h, uint32_t size, bool still) {
   return on(h, [=](Session& s) { return s.set_size(size, still); });
 }
 
-// ---- Files
+// ---- Positions in a video file
 
 int64_t dovrin_get_seek(DovrinHandle h) {
   return on(h, [](Session& s) { return s.source->duration(); });

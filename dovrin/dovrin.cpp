@@ -80,7 +80,7 @@ std::vector<DovrinDeviceInfo> dovrin_enum() {
   return all;
 }
 
-// ---- A source
+// ---- Opening and ending a source
 
 DovrinHandle dovrin_device(platform::WindowId window, const DovrinDeviceInfo& info) {
   return dovrin::open(window, info);
@@ -89,5 +89,5 @@ DovrinHandle dovrin_file(platform::WindowId window, const QString& path) {
   return dovrin::open(window, {path, QFileInfo(path).fileName(), kSourceFile});
 }
 void dovrin_stop(DovrinHandle h) {
-  auto node = dovrin::library().sessions.extract(h);  // from now on no call finds the session
+  auto node = dovrin::library().sessions.extract(h);  // from now on no call finds the session; it ends with `node`
 }

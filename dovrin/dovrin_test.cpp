@@ -32,7 +32,8 @@ struct Live {
   DovrinHandle h = 0;
 };
 
-int frame_number(const PackedDib& image) {  // FakeCamera writes the number of a frame into red
+// FakeCamera writes the number of each frame into the red values of its pixels.
+int frame_number(const PackedDib& image) {
   return image ? image.view().rows[2] : -1;
 }
 ColorRef pixel(const PackedDib& image, int x, int y) {
@@ -294,7 +295,7 @@ TEST(Dovrin, StackingSeesEveryFrameAndShowsItsOwn) {
   EXPECT_EQ(dovrin_grabber(live.h, kFormatRgb, false, {2, 3, 4, 5}).height(), 5);
   DovrinFacts raw;
   dovrin_grabber(live.h, kFormatRaw, false, {}, {}, &raw);
-  EXPECT_GT(raw.began, begun);  // raw frames always come from the camera
+  EXPECT_GT(raw.began, begun);  // raw frames always come from the camera, never from the stack
   dovrin_livestack(live.h, {});
   live.camera.send();
   show(stacked, light);

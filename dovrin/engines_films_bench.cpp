@@ -22,8 +22,8 @@ const std::string kPath = std::filesystem::temp_directory_path() / ("films" + st
 
 struct Series {
   const char* name;
-  // Returns the camera's frame rate at a time in seconds, as a part of its usual frame rate, or 0 while it takes
-  // nothing.
+  // Returns the camera's frame rate at a time in seconds, divided by its usual frame rate, or 0 while it takes no
+  // pictures.
   std::function<double(double)> pace;
 };
 
@@ -37,7 +37,8 @@ std::vector<double> taken_at(const Series& series, double rate) {
   return times;
 }
 
-// Returns whether the film had to be copied.
+// Records a film whose pictures came at these times, in seconds. Returns whether the film had to be copied to correct
+// its times.
 bool record(const std::vector<double>& times, double first_pace) {
   const PackedDib picture = PackedDib::create(16, 16, 24);
   dovrin::VideoWriter film;

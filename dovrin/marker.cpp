@@ -23,7 +23,7 @@ Markers& markers() {
   return m;
 }
 
-// Returns the members of the record, in the order in which the profile keeps them, as 32-bit values.
+// Returns the record's members in the order in which the settings hold them. There each member takes 32 bits.
 auto fields(MarkerGeo& g) {
   return std::tie(g.type, g.colour, g.flags, g.size1, g.size2, g.size3, g.size4, g.x, g.y, g.rotation);
 }

@@ -49,7 +49,7 @@ class VideoWriter {
   struct Form {
     int width, height;
     double rate = 0;  // frames per second that are expected, or 0 if not known
-    // Only files use these two: what the header notes, and the date of the first frame.
+    // Only files use these two: the note for the file's header, and the date of the first frame.
     FilmNote note;
     std::string date;
   };
@@ -75,8 +75,8 @@ class VideoWriter {
   std::unique_ptr<State> state_, closed_;
 };
 
-// Returns the note of a file. All fields are 0 if another program wrote the file. coarse and scale are also 0 if they
-// were noted for pictures of another size.
+// Returns what the header of a video file notes about its pictures. All fields are 0 if another program wrote the file.
+// coarse and scale are also 0 if they were noted for pictures of another size.
 FilmNote read_note(const std::string& path, int width, int height);
 
 }  // namespace dovrin

@@ -111,8 +111,8 @@ void Overlay::paint_water(QPainter& painter, QSize picture) const {
   painter.restore();
 }
 
-// Draws the lines of text in one corner. The scale bar stands above or below them, whichever is nearer to the picture's
-// edge.
+// Draws the lines of text in one corner of the picture. Of these lines, the scale bar is the one nearest to the top or
+// bottom edge.
 void Overlay::paint_texts(QPainter& painter, const QRect& inside, Moment taken, double clarity, bool still) const {
   struct Line {
     QString text;

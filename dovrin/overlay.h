@@ -37,8 +37,8 @@ struct Overlay {
   int water_rotation = 0;  // rotation clockwise, in thousandths of a degree
 
   bool empty() const;
-  // Paints the overlay on a picture of this size. The painter's unit is one pixel of the picture. `inside` is the
-  // captured part of the picture, or all of it; the texts stand in one of its corners. `taken` is the time when the
+  // Paints the overlay on a picture of this size. The painter's unit is one pixel of the picture. `inside` is the part
+  // of the picture that is saved, or all of it; the texts stand in one of its corners. `taken` is the time when the
   // picture was taken, or Moment() if it isn't known.
   void paint(QPainter& painter, QSize picture, const QRect& inside, Moment taken, double clarity,
              const std::optional<LiveInStill>& still = {}) const;

@@ -61,7 +61,7 @@ TEST(Overlay, MarkersHaveTheirPlaceAndSize) {
   EXPECT_TRUE(Overlay().empty());
 }
 
-// If only a part of the picture is captured, the texts stand in a corner of that part.
+// If only a part of the picture is captured, the texts must stand in a corner of that part.
 TEST(Overlay, ScaleBarHasItsLengthInEveryCorner) {
   Overlay overlay;
   overlay.txt = {.show_scale = true};
@@ -91,7 +91,8 @@ TEST(Overlay, ScaleBarHasItsLengthInEveryCorner) {
   EXPECT_TRUE(coloured(image, qRgb(255, 255, 0)).isNull());
 }
 
-// The live picture is a region of 100 x 100, which the still shows twice as large.
+// The live picture is a region of 100 x 100, which the still shows twice as large. So marker and watermark must be
+// twice as large, too.
 TEST(Overlay, AStillHasMarkerAndWatermarkWhereTheSceneHasThem) {
   Overlay overlay;
   overlay.geo = {.type = MarkerGeo::kRectangle, .size1 = 50, .size2 = 50};
@@ -154,8 +155,8 @@ TEST(Markers, AreInCapturesOnlyWhenAskedFor) {
     const QImage taken = ui::to_qimage(dovrin_grabber(h, kFormatRgb, false, {100, 0, 200, 300}));
     EXPECT_EQ(near(coloured(taken, qRgb(255, 255, 255)), {20, 66, 180, 150}), on);
   }
-  // The date in the text is the time when the picture was taken, however late it is captured. For a video file that
-  // time isn't known.
+  // The text shows the date when the camera exposed the picture, not the date when the user saves it. For a video file
+  // the date of exposure isn't known, so no date is drawn.
   dovrin_set_markergeo(h, {});
   dovrin_set_markertxt(h, {.date_format = MarkerTxt::kNumericDate, .date_colour = 0xFFFFFF});
   const DovrinShow show = dovrin_livestack(h, [](const DibView&, const Light&) {});

@@ -20,8 +20,9 @@ class Picture {
   void start();
   void stop();
 
-  // Shows a frame, or a stack in its place. May be called from any thread. The next picture is scaled only after the
-  // window has painted the last one. If several pictures come in the meantime, only the newest of them is scaled.
+  // The put functions show a frame, or a stack in place of the frames. They may be called from any thread. The next
+  // picture is scaled only after the window has painted the last one. If several pictures come in the meantime, only
+  // the newest of them is scaled.
   void put(FramePtr frame);
   struct Stack {
     PackedDib image;  // has 24 bits a pixel
@@ -46,7 +47,8 @@ class Picture {
     Stack stack;
     DibView view() const { return frame ? frame->view() : stack.image ? stack.image.view() : DibView{}; }
   };
-  struct View {  // a zoom, and the part of the enlarged picture that the window shows, in pixels of the screen
+  // The zoom num / den, and the part of the zoomed picture that the window shows, in pixels of the screen.
+  struct View {
     int num = 0, den = 0;
     QRect part;
     bool operator==(const View&) const = default;

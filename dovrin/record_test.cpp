@@ -367,8 +367,9 @@ TEST(Record, AFilmKeepsItsTimeWhenTheCameraBecomesFaster) {
   }
 }
 
-// A recording that has reached its limit may still have to correct the times of its pictures. Its window hears of the
-// end before that, so that the next film of a batch needn't wait, and the user may cancel the correction.
+// A recording that has reached its limit may still have to correct the times of its pictures. The window that started
+// it must hear of the end before that, so that the next film of a batch needn't wait. The user may cancel the
+// correction.
 TEST(Record, AtItsLimitItIsOverForItsWindowBeforeItIsPutInTime) {
   QTemporaryDir folder;
   const std::string path = folder.filePath("a.avi").toStdString();
@@ -389,7 +390,8 @@ TEST(Record, AtItsLimitItIsOverForItsWindowBeforeItIsPutInTime) {
   EXPECT_FALSE(recorder->finished());
   EXPECT_EQ(dovrin_rests().size(), 1u);
   EXPECT_TRUE(eventually([] { return g_copy_began.load(); }));
-  // If the program were killed now, nothing of the copy would stay. Not all file systems can do that.
+  // The copy is a file without a name, so nothing of it would stay if the program were killed now. This is only checked
+  // where the file system allows such files.
   if (const int unnamed = open(folder.path().toUtf8(), O_TMPFILE | O_RDWR, 0600); unnamed >= 0) {
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("a.avi"));
     close(unnamed);
@@ -474,7 +476,8 @@ TEST(Record, CountsTheFramesForWhichThereWasNoTime) {
   EXPECT_EQ(all[0]->frames() + all[0]->left_out(), 400u);
 }
 
-// A stopped recording still writes its last frames while the user starts another one, or closes the window.
+// A stopped recording must still write its last frames, even if the user starts another one meanwhile, or closes the
+// window.
 TEST(Record, AStoppedOneIsFinishedInPeace) {
   QTemporaryDir folder;
   const auto path = [&](const char* name) { return folder.filePath(name); };
@@ -597,7 +600,7 @@ TEST(Record, RefusesWhatItCannotWrite) {
   EXPECT_FALSE(r.start("no/such/folder.avi"));
   EXPECT_FALSE(r.error.isEmpty());
   EXPECT_FALSE(dovrin_fcapturing(r.h));
-  // All frames that came before the stop are in the file.
+  // All frames that came before the stop must be in the file.
   ASSERT_TRUE(r.start("short.avi"));
   r.camera.send(7);
   r.finish();

@@ -126,7 +126,8 @@ std::vector<std::shared_ptr<Recorder>>& recorders() {
 }
 
 std::shared_ptr<Recorder> Recorder::start(RecordPlan plan, QString& error) {
-  // The user should learn now that a file can't be written, and not at the first frame.
+  // If a file can't be written, the user should learn that now, and not at the first frame. So the file is opened here
+  // once as a trial.
   if (plan.kind != RecordPlan::kStream) {
     // A film of this name that is still being written ends here, and the new film takes its place.
     for (const auto& former : std::vector(recorders())) {
@@ -214,7 +215,7 @@ void Recorder::cut() {
   drop_rest();
 }
 void Recorder::drop_rest() {
-  decltype(waiting_) rest;  // is destroyed after the lock, so that the frames are given back outside it
+  decltype(waiting_) rest;  // is destroyed after `lock`, so that the frames are given back while lock_ is free
   const platform::Lock lock(lock_);
   rest.swap(waiting_);
 }
@@ -282,7 +283,8 @@ void Recorder::finish(std::string error) {
   }
   if (plan_.pool) plan_.pool->trim();
   tell_end(error);
-  writer_->put_in_time([this](size_t left) {  // the file is whole already, so the next recording need not wait for this
+  // Corrects the times of the film's pictures. The file is whole already, so the next recording need not wait for this.
+  writer_->put_in_time([this](size_t left) {
     left_ = static_cast<uint32_t>(left);
     return !hurry_;
   });

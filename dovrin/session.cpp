@@ -13,7 +13,8 @@
 namespace dovrin {
 namespace {
 
-// Least and most memory, in bytes, for frames that wait for the disk or the window.
+// Frames that wait for the disk or the window may take a quarter of the available memory, but at least kLeastBytes and
+// at most kMostBytes.
 constexpr uint64_t kLeastBytes = 64 << 20, kMostBytes = 1 << 30;
 // If a still hasn't come after this many live frames, it is assumed to be lost, for example because the camera was
 // restarted.
@@ -357,7 +358,7 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   p.window = window;
   p.main_window = setup().main_window;
   p.pool = pool_;
-  // For an address only the host is written, since the rest may contain a login.
+  // The recording names its source. Of an address it gets only the host, since the rest may contain a login.
   const bool address = info.kind == kSourceUrl || info.kind == kSourceBroadcast;
   p.info.model = (address ? QUrl(info.id).host() : info.name).toStdString();
   return p;

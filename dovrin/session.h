@@ -16,7 +16,7 @@
 namespace dovrin {
 
 const DovrinSetup& setup();
-// Returns the application's profile, which exists between marker_init and marker_fini.
+// Returns the settings key that marker_init got. Returns nothing before marker_init and after marker_fini.
 std::optional<platform::SettingsKey> profile();
 // Loads the camera libraries, and returns false if one can't be loaded. An empty name keeps the present library.
 bool load_libraries(const std::string& zentrix_name, const std::string& quorlan_name);
@@ -27,7 +27,7 @@ class Session : public Sink {
   ~Session() override;
   bool open();
 
-  // ---- Main thread
+  // ---- These functions are for the main thread
   HRESULT start(const DovrinStartFlags& flags);
   void set_state(DovrinState state);
   void seek(int64_t position);
@@ -42,7 +42,7 @@ class Session : public Sink {
   void take_announced(FramePtr frame);  // makes the frame the current one; null stands for the newest frame
   void put_magnification(double pixels_per_metre) { magnification_ = pixels_per_metre; }
   void put_scale(double pixels_per_metre) override { scale_ = pixels_per_metre; }
-  double calibration(const DovrinFacts&) const;  // returns the value for DovrinFacts::calibration
+  double calibration(const DovrinFacts&) const;  // returns the number of the picture's pixels per metre of the object
   DovrinShow put_hook(DovrinHook hook);
   enum Use { kRecording, kBroadcast };
   std::shared_ptr<Recorder> recorder(Use) const;  // returns the last recorder, or null if there was none
@@ -55,7 +55,7 @@ class Session : public Sink {
   double rate() const;  // returns frames per second, or 0 if that is unknown
   uint32_t frames() const { return count_; }
 
-  // ---- Sink
+  // ---- The functions of Sink, which the source calls
   FramePtr take_free(size_t pixels, size_t raw) override;
   // Triggered frames always have their raw samples, so that the user can later choose to save them raw. A new exposure
   // for that could take hours.

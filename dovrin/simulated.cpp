@@ -174,7 +174,7 @@ class SimulatedDevice : public VideoDevice {
   uint64_t last_frame_ = 0;
 };
 
-// The base class for the fbs and the nxp family.
+// The base class of the simulated devices from the families fbs and nxp, which keep settings in numbered items.
 class ItemDevice : public SimulatedDevice {
  public:
   std::optional<Item> item(ItemFamily family, int number) override {

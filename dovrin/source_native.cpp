@@ -192,7 +192,7 @@ class NativeSource : public Source {
     return camera_->Start(how);
   }
 
-  // ---- The camera's delivery thread
+  // ---- Functions that the camera's delivery thread calls
 
   void supply(bool still, void** image, void** raw) {
     const bool with_raw = sink_.wants_raw();
@@ -271,10 +271,11 @@ class NativeSource : public Source {
 
   HZentrix camera_;
   Sink& sink_;
-  // How many bytes a live picture and a still need. These change only while no stream is running.
+  // How many bytes the pixels and the raw samples of a picture need: [0] for live pictures, [1] for stills. These
+  // change only while no stream is running.
   size_t picture_room_[2] = {}, sample_room_[2] = {};
   FramePtr filling_;
-  Block deep_;  // a live picture with 48 bits
+  Block deep_;  // a live picture with 48 bits a pixel, for live stacking
 };
 
 }  // namespace

@@ -65,7 +65,7 @@ class FakeCamera : public IZentrix,
     return api;
   }
 
-  // ---- For the test
+  // ---- Functions that tests call
   void send(int frames = 1) {  // returns when the frames are delivered; needs a running stream and interval_ms 0
     platform::Lock lock(lock_);
     wanted_ += frames;
@@ -436,7 +436,8 @@ class FakeCamera : public IZentrix,
     }
     memcpy(image, pattern_.get(), bytes);
     auto* const top = static_cast<uint8_t*>(image) + stride * static_cast<size_t>(height - 1);
-    const int numbered = bytes < 1 << 20 ? height : 1;  // in large frames only the top row has the number
+    // Number of rows that show the frame's number: in large frames only the top row, to save time.
+    const int numbered = bytes < 1 << 20 ? height : 1;
     for (int y = 0; y < numbered; ++y)
       for (int x = 0; x < width; ++x)
         (top - stride * static_cast<size_t>(y))[3 * x + 2] = static_cast<uint8_t>(number_);

@@ -8,8 +8,10 @@ namespace dovrin {
 namespace {
 // No more than this number of places in a row stay empty, since the file has an empty frame for each of them.
 constexpr int64_t kMostSkipped = 50'000;
-constexpr double kSettled = 0.5;     // seconds after which pictures show the film's rate
-constexpr double kLittle = 0.05;     // seconds by which a picture may be shown too early before places stay empty
+// steady_rate() leaves out this many seconds at the film's start, and needs at least as many after them.
+constexpr double kSettled = 0.5;
+// Seconds by which a picture may be shown too early; beyond that, places before it stay empty.
+constexpr double kLittle = 0.05;
 constexpr double kWrong = 0.1;       // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10;  // least and greatest number of places per second that finer_places chooses
 constexpr double kMostPlaces = 1000;
@@ -41,8 +43,8 @@ int64_t Timeline::place_next() {
     if (const double rate = steady_rate(); rate > 0) {
       behind_ += (now.time - last.time) * rate - static_cast<double>(step);
       const bool steady = last.place == last.number;
-      // The last picture of a film may come seconds late: network cameras hold it back until the connection
-      // counts as lost.
+      // The last picture of a film may come seconds late, since network cameras hold it back until the connection
+      // counts as lost. That mustn't leave places empty before it.
       const bool held_back = steady && placed_ + 1 == pictures_.size();
       if (!held_back && behind_ > std::max(0.5, steady ? kLittle * rate : 0)) {
         const int64_t empty = std::min<int64_t>(std::llround(behind_), kMostSkipped + 1 - step);
@@ -86,9 +88,9 @@ std::pair<double, double> Timeline::waits(size_t from, size_t to) const {
   return {shortest, longest};
 }
 
-// Returns the usual time from picture to picture in the last second that has places. The longest wait doesn't count,
-// since the camera may have paused. Returns 0 if the pictures come at irregular times, as when they are triggered by
-// hand.
+// Returns the usual time from one picture to the next, measured over the second before the last picture that has a
+// place. The longest wait doesn't count, since the camera may have paused. Returns 0 if the pictures come at irregular
+// times, as when they are triggered by hand.
 double Timeline::usual_wait() const {
   const Picture& last = pictures_[placed_ - 1];
   double longest = 0;
@@ -108,7 +110,7 @@ double Timeline::usual_wait() const {
   return most < 1.2 * least ? least : 0;
 }
 
-// Returns the film's rate so far, or 0 if the film is too short for a certain one.
+// Returns the film's rate so far, or 0 if the film is still too short to measure the rate exactly.
 double Timeline::steady_rate() const {
   const Picture &from = pictures_[from_], &to = pictures_[to_];
   const double seconds = to.time - from.time;
@@ -132,8 +134,8 @@ double Timeline::finer_places(std::vector<int64_t>& places) const {
   });
   // A few pictures that came late may seem wrong. They aren't worth a copy of the film, which may take minutes.
   if (200 * wrong <= std::ssize(pictures_)) return 0;
-  // Even the second with the most pictures needs a place for each of them. Otherwise pictures would be moved to other
-  // times, and these errors would add up.
+  // Each picture needs a place of its own, even in that second of the film in which the most pictures came. Otherwise
+  // pictures would be moved to other times, and these errors would add up.
   double finer = std::max(present, kLeastPlaces);
   for (size_t i = 0, from = 0; i < pictures_.size(); ++i) {
     const auto since = [&](size_t earlier) { return pictures_[i].time - pictures_[earlier].time; };

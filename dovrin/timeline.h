@@ -20,7 +20,8 @@ class Timeline {
   int64_t add(std::chrono::steady_clock::time_point came, uint32_t gap);
   // Whether place_next() may be called. At the end of the film it may be called for the remaining pictures as well.
   bool ready() const;
-  // Returns the place of the next picture, in the order in which they were added.
+  // Gives the next picture its place, and returns this place. Pictures get their places in the order in which they were
+  // added.
   int64_t place_next();
 
   // Returns the number of places per second at which the pictures are shown at their times, or 0 if that isn't known.
@@ -33,18 +34,20 @@ class Timeline {
 
  private:
   struct Picture {
-    double time;     // seconds from the first picture to this one; see time_taken()
+    double time;     // seconds from the first picture to this one; place_next() corrects it if the picture came late
     int64_t number;  // the picture's number, where missing pictures count, too
     int64_t place;
   };
   bool followed(size_t i) const { return pictures_.back().time - pictures_[i].time >= kAhead; }
-  // Pictures may come late. So `time` tells when a picture came, and from place_next() on when it was probably taken.
+  // `time` is at first the time at which a picture came. Pictures may come late, so place_next() replaces it by
+  // time_taken(), the time at which the picture was probably taken.
   double time_taken() const;
   double usual_wait() const;
   std::pair<double, double> waits(size_t from, size_t to) const;
   double steady_rate() const;
 
-  // Seconds. A picture gets its place when those of the next kAhead have come, since they show whether it came late.
+  // A picture gets its place only when the pictures of the following kAhead seconds have come, since they show whether
+  // it came late.
   static constexpr double kAhead = 1;
 
   double expected_;
@@ -53,7 +56,7 @@ class Timeline {
   size_t placed_ = 0;  // number of pictures that have a place
   // The rate is measured between these two pictures: the first one whose time is certain, and the last one.
   size_t from_ = 0, to_ = 0;
-  double behind_ = 0;  // number of places that the film lacks for the time that has passed
+  double behind_ = 0;  // by how many places the film is shorter than the time that has passed
 };
 
 }  // namespace dovrin

@@ -77,8 +77,8 @@ const ControlRow* find_control(DeviceControl control) {
   return found == std::end(kControls) ? nullptr : found;
 }
 
-// Converts an exposure time from the kernel's units of 100 microseconds to the value of kControlExposure, which is the
-// binary logarithm of the seconds.
+// These two functions convert an exposure time between the kernel's units of 100 microseconds and the value of
+// kControlExposure, which is the binary logarithm of the seconds.
 int32_t to_logarithm(int32_t value) {
   return static_cast<int32_t>(std::lround(std::log2(std::max(value, 1) / 10000.0)));
 }

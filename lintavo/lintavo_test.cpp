@@ -78,7 +78,8 @@ TEST(Lintavo, LanguageFileReplacesTexts) {
   EXPECT_NE(lintavo_load(QString::fromStdString(path)), "");
 }
 
-// Runs the build's tool join_texts on a small tree of folders.
+// Runs the build's tool join_texts on a small tree of folders. The tool must name each text that is missing, malformed,
+// or given twice with different words.
 TEST(JoinTexts, RefusesWhatWouldBeMissed) {
   namespace fs = std::filesystem;
   const fs::path root = testing::TempDir() + "join_texts_test." + std::to_string(getpid()),

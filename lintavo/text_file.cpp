@@ -97,7 +97,9 @@ std::vector<std::string> parse_texts(std::string_view file, const std::function<
       continue;
     }
     Text text{number, std::string(key), {}, {}};
-    std::string to_fill;  // the text for place_kinds(), with blanks in place of escaped percent signs
+    // The text in which place_kinds() looks for placeholders such as %d; an escaped percent sign begins none, so it is
+    // a blank here.
+    std::string to_fill;
     bool good = true;
     for (size_t i = 0; i < raw.size(); ++i) {
       char c = raw[i];

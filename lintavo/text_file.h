@@ -21,7 +21,8 @@ namespace lintavo {
 struct Text {
   int line = 0;
   std::string key, text;
-  // The kinds of the text's places for values, in order, such as "sd"; '?' stands for a place that no value can fill.
+  // The kinds of the text's placeholders for values, in order, such as "sd"; '?' stands for a placeholder that no value
+  // can fill.
   std::string places;
 };
 
@@ -29,7 +30,7 @@ struct Text {
 // continues with the next line.
 std::vector<std::string> parse_texts(std::string_view file, const std::function<void(Text)>& each);
 
-// A place for a value, or a doubled percent sign.
+// A place for a value in a text, such as %d or %.2f, or a doubled percent sign.
 struct Place {
   size_t first = 0, last = 0;  // the place is the characters first to last - 1 of the text
   // One of s, d, u, x, X and f, or % for a doubled percent sign, ? for an invalid place, 0 if there are no more places.

@@ -57,7 +57,7 @@ class BgrConverter {
   };
   // Returns how many rows a band has, or 0 if the format can't be converted.
   int prepare(const AVFrame& picture, Point32 size);
-  // Returns how many rows were written.
+  // Returns how many rows were written, or a negative number on failure.
   int convert_band(const AVFrame& picture, int y, int rows, uint8_t* to, ptrdiff_t pitch);
 
   const Quality quality_;

@@ -132,8 +132,8 @@ bool decode_bmp(std::span<const uint8_t> bytes, ImageFile& file, std::string& er
   const size_t stride = dib_stride(width, bits);
   if (!runs && stride > rows.size() / static_cast<size_t>(height)) return refuse(error, kEndsEarly);
   const size_t rows_size = stride * static_cast<size_t>(height);
-  // In compressed rows, two bytes fill at most 255 pixels. Only the codes that jump to another place fill more, and no
-  // program writes large pictures with them.
+  // In compressed rows, two bytes fill at most 255 pixels. So if the header promises many more, the file is damaged.
+  // Only codes that jump to another place could skip more pixels, and no program writes large pictures with them.
   if (runs && rows_size > (size_t{16} << 20) + 128 * rows.size()) return refuse(error, kEndsEarly);
 
   // PackedDib::import needs header, table and rows in one block. Most files have them in this form; for all others the

@@ -2,9 +2,9 @@
 
 namespace {
 
-// In a fourcc, letter 2 * (x & 1) + (y & 1) is the colour of sample (x, y), counted from the raw frame's first row,
-// which is the picture's bottom row. Files instead name the colours of the 2 x 2 samples in the picture's top left
-// corner.
+// A fourcc names the colours of 2 x 2 samples: its letter 2 * (x & 1) + (y & 1), counted from 0, is the colour of
+// sample x in row y. Row 0 of a raw frame is the picture's bottom row. Files instead name the colours of the 2 x 2
+// samples in the picture's top left corner.
 constexpr struct {
   uint32_t fourcc;
   const char *even, *odd;  // these four colours as files have them, for a picture of even and of odd height

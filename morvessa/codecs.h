@@ -40,8 +40,8 @@ Bytes encode_container(const ImageFile&, const SaveOptions&, std::string& error)
 // nothing is known. `size` is the picture's size, for formats in which other programs may resize the picture and keep
 // the block.
 Bytes pack_info(const ImageFile&, Point32 size = {});
-// Reads such a block. Skips records of an unknown kind or a wrong length. Returns false if another program has resized
-// the picture; then the picture gets no scale.
+// Reads a block `INFO`. Skips records of an unknown kind or a wrong length. Returns false if another program has
+// resized the picture; then the picture gets no scale.
 bool unpack_info(std::span<const uint8_t>, ImageFile&, Point32 size = {});
 // Returns the pixels per metre to write into a file: the picture's scale if it has one, since programs that measure
 // read the scale there, or else the resolution for printing.

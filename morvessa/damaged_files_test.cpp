@@ -1,5 +1,5 @@
-// Reads every truncation of a small valid file, and the file with some thousand seeded changes. Each must be refused or
-// give a valid picture. These tests find most when they run under the sanitizers.
+// Reads small valid files, cut off after each byte, and 2000 copies of each with a few random bytes changed. Each must
+// be refused or give a valid picture. These tests find most when they run under the sanitizers.
 #include <gmock/gmock.h>
 #include <zlib.h>
 
@@ -142,7 +142,7 @@ TEST(DamagedFiles, Fits) {
   }
 }
 
-// The table's rows are so many and so long that the product overflows to 0.
+// The table's rows are so many and so long that the product overflows to 0. The file must be refused.
 TEST(DamagedFiles, FitsTableLargerThanMemory) {
   std::string error;
   Bytes file = encode_fits(small_file(24), {.fits_compression = FitsCompression::Rice}, error);

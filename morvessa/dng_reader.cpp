@@ -36,7 +36,8 @@ std::span<const Value> values_of(TIFF* tiff, uint32_t tag) {
   return {values, count};
 }
 
-// Returns the colours of the top-left cell, row by row. Returns nothing unless the cell has 2 x 2 samples.
+// Returns the colour filter pattern of a raw image, such as "RGGB": the colours of its top-left 2 x 2 samples, row by
+// row. Returns an empty text if the pattern has another size.
 std::string raw_pattern(TIFF* tiff, const SampleForm& l) {
   const uint16_t* cell = nullptr;
   const auto colours = values_of<uint8_t>(tiff, TIFFTAG_CFAPATTERN);
@@ -90,8 +91,8 @@ bool read_raw(TIFF* tiff, const SampleForm& l, const std::string& pattern, const
 bool is_dng(TIFF* tiff, const SampleForm& l) {
   const uint8_t* version = nullptr;
   if (is_raw(l) || TIFFGetField(tiff, TIFFTAG_DNGVERSION, &version) != 1) return is_raw(l);
-  // Other programs keep the DNG version in pictures that they make from a raw frame. So the file must have a raw frame,
-  // too.
+  // Other programs keep the DNG version in pictures that they make from a raw frame. So a file counts as DNG only if it
+  // has a raw frame, too.
   const uint64_t here = TIFFCurrentDirOffset(tiff);
   SampleForm found = l;
   const bool raw = find_raw(tiff, found);

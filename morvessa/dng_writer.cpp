@@ -23,12 +23,12 @@ void describe_mosaic(TagDirectory& main, std::string_view pattern, const Capture
                              {557, 10000},
                              {-2040, 10000},
                              {10570, 10000}});
-  // Returns how strongly the sensor sees neutral grey in the colour that has this gain, in millionths.
+  // Returns 1 / gain in millionths: the signal that neutral grey gives in this colour, relative to green.
   const auto seen = [](float gain) {
     return gain > 0 ? static_cast<uint32_t>(std::clamp(1e6f / gain, 1e3f, 1e9f)) : 1000000;
   };
   main.ratios(50728, {{seen(info.gain_red), 1000000}, {1, 1}, {seen(info.gain_blue), 1000000}});
-  main.shorts(50778, {21});  // stands for daylight of 6500 K
+  main.shorts(50778, {21});  // the light for which the matrix above holds: daylight of 6500 K
 }
 
 // Returns all tags except the one for the place of the samples, which take `size` bytes.
@@ -41,7 +41,7 @@ TagDirectory frame_tags(const DibView& frame, std::string_view pattern, CaptureI
   main.longs(256, {static_cast<uint32_t>(frame.width)});
   main.longs(257, {static_cast<uint32_t>(frame.height)});
   main.shorts(258, {static_cast<uint16_t>(frame.bits > 8 ? 16 : 8)});
-  main.shorts(259, {1});  // the samples are not packed
+  main.shorts(259, {1});  // 1 stands for samples that aren't compressed
   main.shorts(262, {static_cast<uint16_t>(pattern.empty() ? 34892 : 32803)});
   main.shorts(274, {static_cast<uint16_t>(std::clamp(info.orientation, 1, 8))});
   main.shorts(277, {1});
@@ -71,7 +71,7 @@ Bytes encode_dng(const ImageFile& file, const SaveOptions&, std::string& error) 
   const auto at = static_cast<uint32_t>(kHeader + exif.bytes.size());
   TagDirectory main = frame_tags(from, pattern, file.info, exif, size);
   if (const Bytes info = pack_info(file); !info.empty()) main.bytes(kInfoTag, info);
-  // The samples follow the directory, to which the tag with their place still adds 12 bytes.
+  // The samples follow the directory, which still lacks the tag for their place. This tag will take 12 bytes.
   const uint32_t pixels = at + main.size() + 12;
   main.longs(273, {pixels});
   if (size > UINT32_MAX - pixels) return refuse(error, kNoMemory), Bytes();

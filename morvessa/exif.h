@@ -4,7 +4,8 @@
 
 namespace morvessa {
 
-// These tags give the places of the directories for exposure and position.
+// The values of these tags are the offsets of two directories: one about the exposure (EXIF), and one about the place
+// on earth (GPS).
 constexpr uint16_t kExifTag = 34665, kGpsTag = 34853;
 constexpr uint16_t kInfoTag = 65100, kLayersTag = 65101;  // the suite's own tags in TIFF files
 
@@ -28,7 +29,8 @@ struct Tags {
   TagDirectory main, exif, gps;
   bool whole = true;  // whether everything in the file's directories could be read
 };
-// Reads the main directory at offset `at`, or the first directory if `at` is 0.
+// Reads the main directory at offset `at`, or the file's first directory if `at` is 0. Also reads the EXIF and GPS
+// directories to which it points.
 Tags read_all_tags(std::span<const uint8_t> file, uint32_t at = 0);
 CaptureInfo info_of(const Tags&);
 

@@ -1,4 +1,4 @@
-// Sizes, words and numbers of FITS headers, for the reader and the writer.
+// Constants and functions that the reader and the writer of FITS files share.
 #pragma once
 #include <algorithm>
 #include <cstddef>
@@ -12,9 +12,10 @@
 namespace morvessa {
 
 inline constexpr size_t kFitsBlock = 2880, kFitsCard = 80;
-// In the suite's raw frames, these keys tell which samples stand for black and white.
+// Under these keys, the suite's raw frames note the sample values that stand for black and white.
 inline constexpr const char *kBlackKey = "LEVEL0", *kWhiteKey = "LEVEL255";
-inline constexpr std::string_view kPercent = " / percent";  // the comment that follows the number of a gain
+// Stands behind the number in a GAIN card, and tells that the gain is in percent.
+inline constexpr std::string_view kPercent = " / percent";
 
 // Returns the number in a card, from the text after "= ".
 inline std::optional<double> fits_number(std::string_view value) {

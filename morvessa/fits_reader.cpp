@@ -24,7 +24,7 @@
 namespace morvessa {
 namespace {
 
-// ---- header: cards of a keyword and a value
+// ---- The header of a FITS file, which consists of cards: each has a keyword and its value
 
 constexpr std::string_view kMosaicKey = "BAYERPAT";
 
@@ -186,7 +186,8 @@ std::vector<int64_t> read_sides(const Keys& keys, const char* name) {
   return sides;
 }
 
-// Reads sides, depth and scale of the image that a header describes. Its data have `size` bytes at `at`.
+// Reads sides, depth and scale of the image that a header describes. The image's data begin at `at` and have `size`
+// bytes.
 bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::span<const int64_t> sides, Image& image,
                 std::string& error) {
   const Keys& keys = image.keys;

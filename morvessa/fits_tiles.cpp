@@ -20,7 +20,7 @@ int64_t signed_sample(uint32_t value, int bytes) {
 }
 
 // Unpacks samples that are stored as differences. The packed bytes hold the first sample, then blocks of differences to
-// the sample before. Each block has its own number of low bits, which are stored unpacked.
+// the sample before. Each block begins with the number of low bits that its differences store unpacked.
 bool unpack_rice(const TileFormat& format, std::span<const uint8_t> packed, std::span<double> out) {
   const int size = format.rice_bytes;
   if (size != 1 && size != 2 && size != 4) return false;
@@ -100,7 +100,8 @@ std::vector<uint8_t> pack_rice(const TileFormat& format, std::span<const int> sa
       block.push_back(static_cast<uint32_t>(difference < 0 ? ~(difference * 2) : difference * 2));
       sum += block.back();
     }
-    const int low_bits = std::bit_width(sum / 2 / block.size());  // as many bits as half of the mean takes
+    // Number of each value's low bits that are stored as they are: as many as half of the mean value has.
+    const int low_bits = std::bit_width(sum / 2 / block.size());
     if (sum == 0) {
       out.put(0, code_bits);
     } else if (low_bits >= plain) {
@@ -145,8 +146,8 @@ std::vector<uint8_t> pack_gzip(const TileFormat& format, std::span<const int> sa
   return code == Z_STREAM_END ? out : std::vector<uint8_t>();
 }
 
-// Packs the samples with fits_hcompress. The buffer is larger than that function ever needs: 33 planes with one bit for
-// each sample, and the signs.
+// Packs the samples with fits_hcompress. That function writes at most 34 bits for each sample (33 planes of one bit and
+// a sign), and the buffer has room for more.
 std::vector<uint8_t> pack_hcompress(std::span<const int> samples, int width, int height) {
   std::vector<int> work(samples.begin(), samples.end());  // the library's transform changes this copy
   const size_t places = (static_cast<size_t>(width) + 2) * (static_cast<size_t>(height) + 2);

@@ -124,7 +124,7 @@ void put_info(Header& header, const CaptureInfo& info) {
   for (const std::string& text : {info.description, info.comment, info.copyright}) header.comment(text);
 }
 
-// ---- samples in the file's order: red, green and blue one behind the other
+// ---- samples in the file's order: first all red ones, then all green ones, then all blue ones
 
 struct Source {
   DibView view;
@@ -226,7 +226,8 @@ std::optional<Source> source_of(const PackedDib& image, bool stretch) {
   return source;
 }
 
-// Writes depth and sides. The caller gives the names of their cards, which differ in the header of a packed image.
+// Writes the depth, the width and the height of the image. `depth` and `axes` are the names of their cards, which
+// differ in the header of a packed image.
 void put_shape(Header& header, const Source& source, const char* depth, const char* axes) {
   const int sides[] = {source.view.width, source.view.height, source.planes}, count = source.planes == 3 ? 3 : 2;
   header.whole(depth, source.bitpix);
@@ -290,8 +291,8 @@ void put_packing(Header& header, const TileFormat& format) {
     put("GZIP_1", {});
 }
 
-// Returns a file with a packed image, which is a table: each row has the length and the place of a tile in the heap
-// after the table.
+// Returns a file with a packed image. The packed tiles lie in a heap behind a table, whose rows give the length and the
+// place of each tile.
 Bytes packed_file(const ImageFile& file, const Source& source, const TileFormat& format, std::string& error) {
   const int rows = tile_rows(source.view.height, format.packing == TilePacking::Hcompress);
   const std::vector<Bytes> tiles = packed_tiles(source, format, rows);

@@ -73,7 +73,8 @@ std::string_view extension_of(std::string_view path) {
   return dot == path.npos || path[dot] == '/' ? std::string_view() : path.substr(dot + 1);
 }
 
-// Calls f. The codecs' own objects report a lack of memory by an exception, which must not leave this library.
+// Calls f. Returns false if there is too little memory: the codecs' own objects then throw an exception, which must not
+// leave this library.
 template <class F>
 bool with_memory(std::string& error, F f) {
   try {
@@ -113,8 +114,8 @@ bool first_frame(const std::string& path, ImageFile& file, std::string& error, c
   return true;
 }
 
-// Reads the wanted part of the file at this path. `most` is the memory that the file's bytes may take, and for a
-// thumbnail also the memory that its picture may take.
+// Reads from the file at this path what `want` asks for. `most` is the greatest number of bytes for the file and, for a
+// thumbnail, also for the picture that is decoded from it.
 bool load(const std::string& path, ImageFile& file, std::string& error, const Want& want, uint64_t most) {
   return with_memory(error, [&] {
     if (Morvessa_Kind(path) == kFormatSer) return first_frame(path, file, error, want);
@@ -206,8 +207,8 @@ bool Morvessa_Shape(const std::string& path, ImageShape& shape) {
 }
 
 PackedDib Morvessa_Thumbnail(const std::string& path, int side) {
-  // Thumbnails are made several at once, and without a request of the user. So no single file may take much of the
-  // machine.
+  // Several thumbnails are made at a time, and the user hasn't asked for them. So a single file may take only a quarter
+  // of the free memory.
   ImageFile file;
   std::string error;
   if (side < 1 || !load(path, file, error, {nullptr, side}, platform::memory_available() / 4)) return {};

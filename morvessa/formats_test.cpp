@@ -120,8 +120,8 @@ TEST(CommonFormats, AHugePictureInASmallFileIsRefusedAtOnce) {
   EXPECT_EQ(error, "The file ends early.");
 }
 
-// Each bit of this picture becomes a byte, since one of its two greys is transparent. So the small file holds a picture
-// that takes 8,000 times as much memory.
+// One of this picture's two greys is transparent, so each of its bits becomes a byte in memory. The opened picture is
+// 8,000 times as large as the file, and must not be refused for that.
 TEST(CommonFormats, ABlankPictureOfOneBitWithATransparentGreyOpens) {
   std::string error;
   ImageFile file;

@@ -13,7 +13,8 @@ namespace morvessa {
 namespace {
 
 std::atomic<DemosaicFunction> g_demosaic{nullptr};
-constexpr int kSmallestMosaic = 8;  // in a smaller mosaic, all pixels would belong to the border
+// Shortest side of a mosaic that gets colours; in a smaller one, all pixels would belong to the border.
+constexpr int kSmallestMosaic = 8;
 
 }  // namespace
 
@@ -204,7 +205,7 @@ bool develop(PackedDib& image) {
       memcpy(joined.data() + row_size * static_cast<size_t>(y), from.row(y), row_size);
     samples = joined.data();
   }
-  if (const DemosaicFunction demosaic = g_demosaic)  // the function may be removed at any time
+  if (const DemosaicFunction demosaic = g_demosaic)  // read only once, since another thread may remove the function
     demosaic(image.fourcc(), from.width, from.height, samples, picture.edit().rows, static_cast<uint8_t>(from.bits));
   image = std::move(picture);
   return true;

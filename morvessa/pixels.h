@@ -8,13 +8,14 @@
 namespace morvessa {
 
 bool grey_table(const DibView& image);  // returns whether the image has a colour table that is a plain ramp of greys
-// Returns how many entries of the colour table to write: those that the image declares, and more if its pixels name
-// later ones, since other programs refuse an index beyond the table.
+// Returns how many entries of the colour table to write: those that the image declares, and more if its pixels use
+// entries beyond them, since other programs refuse an index beyond the table.
 int colours_to_write(const DibView& image);
 // Writes a row of a picture with 3 bytes for each pixel, whatever the depth of the picture.
 void bgr_row(const DibView& image, int y, uint8_t* to);
 void swap_row(const uint8_t* from, uint8_t* to, int width);  // exchanges blue and red
-// Returns how bright a transparent pixel looks over white.
+// Returns the level that a pixel has over a white ground. `value` is its own level, and `alpha` its opacity: 0 is
+// transparent, 255 opaque.
 constexpr uint8_t over_white(unsigned value, unsigned alpha) {
   return static_cast<uint8_t>((value * alpha + 255 * (255 - alpha) + 127) / 255);
 }

@@ -69,7 +69,7 @@ TEST(RawFiles, AnotherReaderFindsTheDngsSamplesWhiteLevelAndExposure) {
     file.image = test_raw(31, 22, bits, fourcc);
     file.info = full_info();
     const uint16_t most = static_cast<uint16_t>((1 << bits) - 1);
-    memcpy(file.image.edit().row(21), &most, bits > 8 ? 2 : 1);  // the picture's top left pixel
+    memcpy(file.image.edit().row(21), &most, bits > 8 ? 2 : 1);  // the top left pixel, since the last row is on top
     std::string error;
     Bytes dng = encode_dng(file, {}, error);
     LibRaw raw;
@@ -93,8 +93,8 @@ TEST(RawFiles, AnotherReaderFindsTheDngsSamplesWhiteLevelAndExposure) {
   }
 }
 
-// A fake demosaic function. It records the fourcc and the width that it gets, and puts the upper 8 bits of each sample
-// into blue.
+// show_samples() is a fake demosaic function. It records the fourcc and the width that it gets in g_asked, and puts the
+// upper 8 bits of each sample into blue.
 struct Asked {
   uint32_t fourcc = 0;
   int width = 0;
@@ -153,7 +153,7 @@ TEST(RawFiles, ADngFileHasTheWhiteBalanceOfItsCamera) {
   EXPECT_EQ(seen.row(23)[0], 80);
   EXPECT_EQ(seen.row(23)[3], 50);
   EXPECT_EQ(seen.row(22)[3], 100);
-  LibRaw raw;  // many other programs use this library
+  LibRaw raw;  // many other programs read DNG files with this library, so it must find the white balance, too
   ASSERT_EQ(raw.open_buffer(dng.data(), dng.size()), LIBRAW_SUCCESS);
   EXPECT_NEAR(raw.imgdata.color.cam_mul[0] / raw.imgdata.color.cam_mul[1], 2, 1e-3);
   EXPECT_NEAR(raw.imgdata.color.cam_mul[2] / raw.imgdata.color.cam_mul[1], 1.6, 1e-3);
@@ -328,7 +328,8 @@ TEST(Fits, AnotherReaderFindsEverySample) {
 }
 
 // The pictures are grey, but the entries of their colour tables are not in the usual order. The command Process >
-// Binary makes such pictures, and some files have a colour table of their own.
+// Binary makes such pictures, and some files have a colour table of their own. The FITS file must contain their grey
+// levels in a single plane.
 TEST(Fits, GreysHaveOnePlaneWhateverTheirDepth) {
   for (const int bits : {1, 4, 8}) {
     ImageFile file;
@@ -344,8 +345,8 @@ TEST(Fits, GreysHaveOnePlaneWhateverTheirDepth) {
 }
 
 TEST(Fits, ReadsWhatAnotherWriterPacked) {
-  // The samples are a ramp of floats. The library stores them as whole numbers, or as floats if whole numbers would
-  // lose too much.
+  // The same ramp is written as 16-bit, 32-bit and float samples. The library packs even the floats as whole numbers,
+  // unless that would lose too much.
   std::vector<float> ramp(100 * 50);
   for (size_t i = 0; i < ramp.size(); ++i)
     ramp[i] = static_cast<float>(i % 100) * 1000 + static_cast<float>(i * 7 % 11);
@@ -401,8 +402,8 @@ TEST(Fits, FurtherImagesAreMore) {
   EXPECT_TRUE(file.holds_more);
 }
 
-// These images have further axes with a length of 1. Other programs write such axes when they save arrays of several
-// dimensions.
+// These images have further axes with a length of 1, which must be ignored. Other programs write such axes when they
+// save arrays of several dimensions.
 TEST(Fits, AxesOfOneSampleDontCount) {
   struct {
     std::vector<LONGLONG> sides;
@@ -456,7 +457,7 @@ PackedDib ramp_with_a_hot_pixel(uint32_t fourcc, int hot) {
 }
 
 // A frame may be a part of a larger one. Then the header may describe the pattern of the larger frame, and the place of
-// the part in it.
+// the part in it. The reader must find the part's own pattern from that.
 TEST(Fits, APartOfAMosaicHasItsOwnColours) {
   std::string error;
   const Bytes fits = encode_fits({.image = test_raw(20, 10, 8, kGbrg)}, {}, error);
@@ -476,7 +477,7 @@ TEST(Fits, FewHotPixelsDoNotDarkenTheRest) {
   for (const uint32_t fourcc : {kMono, kGbrg}) {
     std::string error;
     const Bytes ours = encode_fits({.image = ramp_with_a_hot_pixel(fourcc, 65535)}, {}, error);
-    // Copies that get changed as other programs would change them.
+    // These copies of the file are changed as other programs might change it.
     Bytes without = ours, fractions = ours, changed = ours;
     replace(without, "LEVEL255", "UNKNOWN1");
     replace(fractions, "BSCALE  =                    1", "BSCALE  =                 .001");
@@ -512,7 +513,7 @@ TEST(Fits, TimesAreUniversalInTheFileAndLocalOutside) {
   ASSERT_TRUE(Morvessa_OpenMemory(fits, back, error)) << error;
   unsetenv("TZ");
   tzset();
-  CaptureInfo kept = file.info;  // what comes back from the file
+  CaptureInfo kept = file.info;  // what reading the file must give; it differs a little from file.info
   kept.date_original = "2024-10-27T01:30:08.123+02:00";
   kept.date_digitised += "+02:00";
   kept.comment = "Slide 7\ncafe\n? 2024";

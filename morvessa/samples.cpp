@@ -45,7 +45,8 @@ std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
   return all;
 }
 
-// Returns the finite sample that has `rank` samples below it. `uppers` is the result of count_samples(samples, -1).
+// Returns the finite sample that has `rank` samples below it. `uppers` is the histogram of the samples' upper 16 bits,
+// as count_samples(samples, -1) returns it.
 float ranked(std::span<const float> samples, const std::vector<uint64_t>& uppers, uint64_t rank) {
   int upper = 0;
   while (rank >= uppers[static_cast<size_t>(upper)]) rank -= uppers[static_cast<size_t>(upper++)];

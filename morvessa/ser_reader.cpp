@@ -80,8 +80,8 @@ void SerReader::State::find_byte_order() {
     little += static_cast<unsigned>(std::abs(a - (before[0] | before[1] << 8)));
     big += static_cast<unsigned>(std::abs(b - (before[0] << 8 | before[1])));
   }
-  // Samples that use only their upper byte also differ less in the wrong byte order. In that order, however, they would
-  // all be nearly black, which gives them away.
+  // If samples use only their upper byte, neighbours differ less in the wrong byte order, too. But all samples would be
+  // nearly black in that order, which gives it away.
   const bool upper_byte_only = most[1] < 256 && most[0] >> depth == 0;
   big_endian = big < little && !upper_byte_only;
   if (most[big_endian] >> depth) depth = 16;
@@ -139,7 +139,7 @@ bool SerReader::open(const std::string& path, std::string& error) try {
   s.frame_size = pixels * static_cast<uint64_t>(s.channels) * sample;
   const uint64_t whole = (static_cast<uint64_t>(file.st_size) - kSerHeader) / s.frame_size;
   if (whole == 0) return refuse(error, kEndsEarly);
-  // The count may be 0 if the recording was interrupted.
+  // If the recording was interrupted, the count in the header may be 0. Then all complete frames of the file are taken.
   s.frames = static_cast<int>(std::min<uint64_t>(whole, count > 0 ? static_cast<uint64_t>(count) : INT32_MAX));
   // The file has time stamps if the bytes after the frames are exactly as many as the stamps need. In an interrupted
   // recording, further frames may follow instead.

@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kMono = make_fourcc('Y', 'Y', 'Y', 'Y'), kGbrg = make_fourcc('G', 'B', 'R', 'G');
 const auto kStart = std::chrono::system_clock::from_time_t(1709618828);  // 2024-03-05 06:07:08 UTC
 
-// Returns a smooth picture that has the level i at its top left.
+// Returns a raw frame that becomes brighter from its top left, where it has the level i of 255, to its bottom right.
 PackedDib frame_of(int i, int width = 64, int height = 48, int bits = 12) {
   PackedDib frame = PackedDib::create_raw(width, height, bits, kMono);
   const DibEdit edit = frame.edit();
@@ -68,7 +68,8 @@ TEST(Ser, RecordsFramesAndTheirTimes) {
   EXPECT_TRUE(Morvessa_Thumbnail(folder / "a.ser", 32));
 }
 
-// Reads the header while a recording goes on. Other programs rely on the header, also after a power failure.
+// While a recording goes on, the header of its file must already count all frames except those of the last second.
+// After a power failure, other programs find only the frames that the header counts.
 TEST(Ser, TheHeaderCountsAllButTheLastSecond) {
   const TestFolder folder;
   SerWriter writer;
@@ -167,7 +168,7 @@ TEST(Ser, PicturesComeBackAsTheyWere) {
     std::string error;
     ASSERT_TRUE(writer.open(folder / "a.ser", 31, 17, bits, 0, {}, error)) << error;
     ASSERT_TRUE(writer.write(image.view()));
-    SerReader reader;  // opens the file during the recording
+    SerReader reader;  // must be able to read the file while it is still being recorded
     ASSERT_TRUE(reader.open(folder / "a.ser", error)) << error;
     EXPECT_TRUE(same_pixels(reader.read_at(0), image));
     EXPECT_FALSE(writer.write(test_image(30, 17, bits).view()));

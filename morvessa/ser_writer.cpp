@@ -31,7 +31,7 @@ struct SerWriter::State {
   size_t row_size = 0;                  // bytes of a row in the file
   int rows = 0;                         // rows of a frame in the file
   Bytes frame;
-  std::vector<int64_t> times;  // has the time of each frame, in UTC
+  std::vector<int64_t> times;  // the time of each frame: UTC, in units of 100 ns since the year 1
   // `local_start` is the local time of the first frame, and `told` the time of the last frame that the header counts.
   int64_t local_start = 0, told = 0;
   uint64_t size = 0;
@@ -164,8 +164,8 @@ bool SerWriter::write(const DibView& frame, std::chrono::system_clock::time_poin
   const RecordTime time = record_time(taken);
   if (s.times.empty()) s.local_start = time.local;
   s.times.push_back(time.utc);
-  // Other programs rely on the header, even if this program is killed, so the header is updated every second. The user
-  // may set the clock back meanwhile.
+  // Other programs rely on the header, even if this program is killed, so the header is updated every second. If the
+  // user has set the clock back, `time.utc` is below `told`.
   if (s.times.size() == 1 || time.utc < s.told || time.utc - s.told >= kSecond) {
     s.told = time.utc;
     s.tell_frames();  // if this fails, close() reports the error

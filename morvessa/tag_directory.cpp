@@ -38,14 +38,14 @@ TagDirectory read_tags(std::span<const uint8_t> file, uint32_t at, bool big_endi
     v.bytes = file.subspan(value, size);
     found.value(v);
   }
-  in.skip(4);  // skips the place of the next directory
+  in.skip(4);  // skips the offset of the next directory
   whole &= in.ok();
   return found;
 }
 
 void TagDirectory::add(uint16_t tag, uint16_t type, size_t count, std::span<const uint8_t> data) {
   const auto place = std::ranges::lower_bound(entries_, tag, {}, &Entry::tag);
-  // A tag without a value isn't added, and neither is a second tag of the same kind.
+  // A tag without a value isn't added, and neither is a tag whose number is in the directory already.
   if (data.empty() || (place != entries_.end() && place->tag == tag)) return;
   entries_.insert(place, {tag, type, static_cast<uint32_t>(count), Bytes(data.begin(), data.end())});
 }

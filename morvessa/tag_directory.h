@@ -46,7 +46,7 @@ class TagDirectory {
   bool any(F f) const {  // returns whether f(tag) is true for any of the tags
     return std::ranges::any_of(entries_, f, &Entry::tag);
   }
-  uint32_t size() const;  // returns the bytes that the table and its values take, always an even number
+  uint32_t size() const;  // returns how many bytes the table and its values take, always an even number
   // `at` is the directory's offset in the file, and must be even. `out` must have this directory's byte order.
   void write(platform::ByteWriter& out, uint32_t at) const;
 

@@ -38,13 +38,13 @@ struct SampleForm {
 };
 bool read_layout(TIFF*, SampleForm&);  // reads the layout of the current directory
 
-// Calls `take` for every row, or for every row of every tile. `y` counts from the top. Returns false if a part is
-// missing or damaged.
+// each_stretch calls `take` for every row of the image, or for every row of every tile. `y` counts from the top.
+// Returns false if a part of the image is missing or damaged.
 using TakeStretch = std::function<void(int y, int x, int count, const uint8_t* samples)>;
 bool each_stretch(TIFF*, const SampleForm&, const TakeStretch& take, uint16_t plane = 0);
 
-// read_dng reads the raw frame of a DNG file. If it returns false and `error` is empty, the TIFF library couldn't read
-// the file.
+// is_dng returns whether this is a DNG file with a raw frame, and read_dng reads that frame. If read_dng returns false
+// and `error` is empty, the TIFF library couldn't read the file.
 bool is_dng(TIFF*, const SampleForm&);
 bool read_dng(TIFF*, SampleForm, ImageFile&, std::string& error, const Want&);
 

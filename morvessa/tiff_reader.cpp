@@ -127,7 +127,7 @@ SampleRange range_in_use(TIFF* tiff, const SampleForm& l, std::span<const float>
   // Many writers store the largest value of the type here, which gives no information.
   const bool told = TIFFGetField(tiff, TIFFTAG_MAXSAMPLEVALUE, &most) == 1 && most < (1u << l.bits) - 1;
   int declared = told ? static_cast<int>(std::bit_width(most)) : l.bits < 16 ? l.bits : 0;
-  const char* text = "";  // microscopes write XML here, which contains the number of bits
+  const char* text = "";  // the image description; microscopes write XML into it that tells the number of bits
   constexpr std::string_view kBits = "SignificantBits=\"";
   if (!told && TIFFGetField(tiff, TIFFTAG_IMAGEDESCRIPTION, &text) == 1 && strstr(text, kBits.data()))
     declared = atoi(strstr(text, kBits.data()) + kBits.size());
@@ -174,8 +174,8 @@ bool read_converted(TIFF* tiff, const SampleForm& l, PackedDib& image, std::stri
   const platform::BigBlock raster = size < platform::memory_available() ? platform::big_block(size) : nullptr;
   image = PackedDib::create(l.width, l.height, 24);
   if (!raster || !image) return refuse(error, kNoMemory);
-  // The pixels are read in the file's order, and set_upright() turns the picture later. The library itself would mirror
-  // it, but not turn it.
+  // Reads the pixels in the file's order; set_upright() puts the picture upright later. The TIFF library itself could
+  // only mirror it, not rotate it by 90 degrees.
   if (TIFFReadRGBAImageOriented(tiff, static_cast<uint32_t>(l.width), static_cast<uint32_t>(l.height),
                                 reinterpret_cast<uint32_t*>(raster.get()), l.orientation, 1) != 1) {
     return false;
@@ -184,7 +184,7 @@ bool read_converted(TIFF* tiff, const SampleForm& l, PackedDib& image, std::stri
   for (int y = 0; y < to.height; ++y) {
     const uint8_t* from = raster.get() + size_t{4} * static_cast<size_t>(to.width) * static_cast<size_t>(y);
     uint8_t* row = to.row(to.height - 1 - y);
-    for (int x = 0; x < to.width; ++x) {  // the library has already multiplied the colours by their alpha
+    for (int x = 0; x < to.width; ++x) {  // adds a white background; the colours are multiplied by alpha already
       for (int c = 0; c < 3; ++c) {
         row[3 * x + 2 - c] = static_cast<uint8_t>(std::min(255, from[4 * x + c] + 255 - from[4 * x + 3]));
       }
@@ -213,7 +213,7 @@ bool holds_more(TIFF* tiff, const SampleForm& l, size_t file_size, const Tags& t
       l.samples != (is_rgb(l) ? 3 : 1) || l.orientation != ORIENTATION_TOPLEFT)
     return true;
   if (tags.main.find(TIFFTAG_XRESOLUTION).type && file.calibration == 0 && file.image.resolution().x == 0)
-    return true;  // a resolution without a unit describes the shape of the pixels
+    return true;  // a resolution without a unit gives the shape of the pixels, which saving would lose
   uint64_t known = 8 + tags.main.size() + tags.exif.size() + tags.gps.size();
   for (uint32_t i = 0; i < TIFFNumberOfStrips(tiff); ++i) known += (TIFFGetStrileByteCount(tiff, i) + 1) & ~uint64_t{1};
   // Bytes that belong neither to the directories nor to the picture may be further pictures, for example, which only
@@ -230,7 +230,7 @@ bool holds_more(TIFF* tiff, const SampleForm& l, size_t file_size, const Tags& t
   return more(tags.main, own.main, kPicture) || more(tags.exif, own.exif) || more(tags.gps, own.gps);
 }
 
-// Returns whether the directory has a picture of its own, and not a thumbnail, a smaller version or a mask.
+// Returns whether the directory contains a full picture, and not just a thumbnail, a smaller version or a mask.
 bool is_picture(TIFF* tiff) {
   uint32_t kind = 0;
   TIFFGetField(tiff, TIFFTAG_SUBFILETYPE, &kind);

@@ -22,6 +22,7 @@ struct RecordTime {
   int64_t local = 0, utc = 0;
 };
 RecordTime record_time(std::chrono::system_clock::time_point);
-std::string text_of_record_time(int64_t time);  // returns an empty text for impossible times
+// Returns the date and time as text, or an empty text for impossible times.
+std::string text_of_record_time(int64_t time);
 
 }  // namespace morvessa

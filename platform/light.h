@@ -1,4 +1,4 @@
-// When and how long a picture was exposed. Each picture carries such a record with it; 0 means that a value is unknown.
+// When a picture was exposed, and for how long. Each picture has its own Light; a member that is 0 is unknown.
 #pragma once
 #include <chrono>
 

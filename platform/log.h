@@ -5,7 +5,7 @@
 
 namespace platform {
 
-int log_level();                                  // at level 0 nothing is logged
+int log_level();                                  // returns 0 to 9; lines with a higher level aren't logged
 void set_log_level(int level);                    // lets tests change the level
 void log_line(int level, std::string_view line);  // writes a line such as "zentrix: ..." if level <= log_level()
 

@@ -20,7 +20,7 @@ uint64_t memory_available() {
     }
     fclose(f);
   }
-  // if the value is unknown, the allocation itself must show whether there is room
+  // If the value is unknown, the allocation itself must show whether there is room.
   return kilobytes ? kilobytes * 1024 : UINT64_MAX;
 }
 

@@ -21,7 +21,7 @@
 
 namespace platform {
 
-// A mutex that clang can watch. std::unique_lock can hold it, too.
+// A mutex that clang's thread-safety analysis can follow. std::unique_lock can hold it, too.
 template <class Standard>
 struct PLATFORM_WATCH(capability("mutex")) WatchedMutex : Standard {
   void lock() PLATFORM_WATCH(acquire_capability()) { Standard::lock(); }

@@ -145,7 +145,8 @@ void for_bands(int rows, int smallest, BandCall call, void* f) {
 struct Workers::State {
   State(int threads, bool low)
       : arena(std::max(1, threads), 1, low ? tbb::task_arena::priority::low : tbb::task_arena::priority::normal) {
-    // The arena is initialised at once: when it is first used, the process may already be ending.
+    // The arena is initialised now, and not at its first use: by then the process may be ending, and the scheduler may
+    // be gone.
     if (const Inside inside; inside) arena.initialize();
   }
   tbb::task_arena arena;

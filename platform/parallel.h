@@ -33,8 +33,8 @@ void for_rows(int rows, int smallest, F&& f) {
 
 int processor_count();
 
-// Runs functions whose for_rows loops use no more than this many threads. With low_priority these threads get
-// processors only when no other loop wants them.
+// Runs functions whose for_rows loops use at most `threads` threads. With low_priority, these threads get processors
+// only when no other loop wants them.
 class Workers {
  public:
   explicit Workers(int threads, bool low_priority = false);

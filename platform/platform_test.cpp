@@ -434,7 +434,8 @@ TEST(PackedDib, ImportsForeignBlocks) {
       seed = seed * 1664525 + 1013904223;
       changed[(seed >> 8) % 48] = static_cast<uint8_t>(seed >> 24);
     }
-    // The result is null or a valid image, and the address sanitizer finds any wrong access.
+    // The result may be null or some image. This test only looks for wrong accesses to memory, which the address
+    // sanitizer reports.
     PackedDib::import(changed);
   }
 }

@@ -54,7 +54,8 @@ class Store {
     return bind(delete_, 1, path) && bind(delete_, 2, name) ? run(delete_) : failed();
   }
 
-  // Other threads wait until the end of the batch.
+  // begin() and end() enclose a batch of changes, which are written together. Other threads wait until the end of the
+  // batch.
   void begin() PLATFORM_WATCH(no_thread_safety_analysis) {
     mutex_.lock();
     if (depth_++ == 0) execute("BEGIN IMMEDIATE");
@@ -132,9 +133,9 @@ class Store {
     return (folder / "halvoria" / "settings.db").string();
   }
 
-  // Opens the settings file, or a store in memory, and makes the table of settings. Only SQLITE_CORRUPT and
-  // SQLITE_NOTADB mean that the file is damaged: a full disk, a server that is away or a missing right say nothing
-  // about its content.
+  // Opens the settings file, or a store in memory, and makes the table of settings. Returns a result code of SQLite.
+  // Only SQLITE_CORRUPT and SQLITE_NOTADB mean that the file is damaged: a full disk, a server that is away or a
+  // missing right say nothing about its content.
   int open_file(const std::string& name) REQUIRES(mutex_) {
     sqlite3_close(db_);
     db_ = nullptr;
@@ -196,7 +197,7 @@ class Store {
     prepare("DELETE FROM settings WHERE path=? AND name=?", delete_);
   }
 
-  // Copies the settings file at the start of the program, when the file has just been found sound.
+  // Copies the settings file at the start of the program, when a check has just shown that the file isn't damaged.
   void keep_copy() REQUIRES(mutex_) {
     sqlite3_int64 size = 0;
     const std::unique_ptr<uint8_t, decltype(&sqlite3_free)> all(sqlite3_serialize(db_, "main", &size, 0),
@@ -229,7 +230,7 @@ class Store {
                         *delete_ GUARDED_BY(mutex_) = nullptr;
   int depth_ GUARDED_BY(mutex_) = 0;  // how many batches are open
   uint64_t failures_ GUARDED_BY(mutex_) = 0;
-  bool forgets_ GUARDED_BY(mutex_) = false;  // whether the store is in memory although a file was wanted
+  bool forgets_ GUARDED_BY(mutex_) = false;  // whether settings are kept only in memory, since the file can't be opened
 };
 
 Store& store() {

@@ -44,10 +44,10 @@ struct FileAnswer {
   explicit operator bool() const { return !paths.isEmpty(); }
   QString path() const { return paths.value(0); }
 };
-// Shows a file dialog and returns the user's answer. For Save, a name that has no filter's extension gets the extension
-// of the chosen filter, and the user has agreed to replace an existing file.
+// Shows a file dialog and returns the user's answer. For Save, a name that doesn't end in an extension of any filter
+// gets the extension of the chosen filter. If the file exists, the user has agreed to replace it.
 FileAnswer choose_file(QWidget* parent, const FileQuestion& question);
-QString file_folder();  // returns the folder where the dialog begins if `start` names none
+QString file_folder();  // returns the folder where a file dialog begins if FileQuestion::start names none
 // These functions return and set the folder used last, which the application keeps from one session to the next.
 QString last_folder();
 void set_last_folder(const QString& path);

@@ -26,13 +26,13 @@ constexpr ColorRef rgb(uint32_t hex) {
 
 constexpr ColorRef kPalette[] = {
     rgb(0x000000), rgb(0x202020), rgb(0x404040), rgb(0x606060), rgb(0x808080),  // greys
-    rgb(0x9F9F9F), rgb(0xC0C0C0), rgb(0xD8D8D8), rgb(0xECECEC), rgb(0xFFFFFF),  //
+    rgb(0x9F9F9F), rgb(0xC0C0C0), rgb(0xD8D8D8), rgb(0xECECEC), rgb(0xFFFFFF),  // light greys and white
     rgb(0xFF0000), rgb(0xFF8000), rgb(0xFFFF00), rgb(0x80FF00), rgb(0x00FF00),  // full colours
-    rgb(0x00FFFF), rgb(0x0080FF), rgb(0x0000FF), rgb(0x8000FF), rgb(0xFF00FF),  //
+    rgb(0x00FFFF), rgb(0x0080FF), rgb(0x0000FF), rgb(0x8000FF), rgb(0xFF00FF),  // more full colours
     rgb(0x800000), rgb(0x804000), rgb(0x808000), rgb(0x408000), rgb(0x008000),  // dark colours
-    rgb(0x008080), rgb(0x004080), rgb(0x000080), rgb(0x400080), rgb(0x800080),  //
+    rgb(0x008080), rgb(0x004080), rgb(0x000080), rgb(0x400080), rgb(0x800080),  // more dark colours
     rgb(0xFF9999), rgb(0xFFCC99), rgb(0xFFFF99), rgb(0xCCFF99), rgb(0x99FF99),  // light colours
-    rgb(0x99FFFF), rgb(0x99CCFF), rgb(0x9999FF), rgb(0xCC99FF), rgb(0xFF99FF),  //
+    rgb(0x99FFFF), rgb(0x99CCFF), rgb(0x9999FF), rgb(0xCC99FF), rgb(0xFF99FF),  // more light colours
 };
 constexpr int kColors = static_cast<int>(std::size(kPalette));
 constexpr int kCell = 22;

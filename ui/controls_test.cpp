@@ -98,7 +98,7 @@ TEST(RowList, HasItsKeysAndCopiesRows) {
   window.activateWindow();
   ASSERT_TRUE(QTest::qWaitForWindowActive(&window, 60000));
   list->setFocus();
-  QTest::keyClick(list, 'D');  // selects the row that begins with this letter
+  QTest::keyClick(list, 'D');  // selects the row whose first visible column begins with D
   EXPECT_EQ(list->current_row(), 2);
   list->selectionModel()->select(list->model()->index(0, 0), QItemSelectionModel::Select | QItemSelectionModel::Rows);
   QTest::keyClick(list, Qt::Key_C, Qt::ControlModifier);
@@ -195,8 +195,9 @@ TEST(CHistogramGraph, Dragging) {
   const struct {
     int channel;
     bool mono;
-    // low and high are the levels of all channels before the drag. new_low and new_high are the levels after it, of
-    // channel 3 if that is the graph's channel, or else of channel 0.
+    // low and high are the levels of all channels before the mouse is dragged from the level `from` to the level `to`.
+    // new_low and new_high are the levels afterwards: of channel 3 if that is the graph's channel, or else of channel
+    // 0.
     int low, high, from, to, new_low, new_high;
   } rows[] = {
       {0, false, 50, 200, 50, 90, 90, 200},
@@ -241,7 +242,7 @@ TEST(CHistogramGraph, CurvesAndMarkers) {
   ui::CHistogramGraph graph(&owner);
   graph.resize(kGraphWidth, 100);
   std::array<float, 1024> bins{};
-  for (size_t i = 768; i < 1024; ++i) bins[i] = 5;  // blue has the same value everywhere
+  for (size_t i = 768; i < 1024; ++i) bins[i] = 5;  // blue has the same count at every level
   graph.SetHistogram(bins.data());
   graph.channel = 0;
   // Returns the levels at which the graph has this colour, in a row of pixels below blue's curve.

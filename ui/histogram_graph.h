@@ -23,12 +23,12 @@ class CHistogramGraph : public QWidget {
   explicit CHistogramGraph(IHistogramGraph* owner, QWidget* parent = nullptr);  // the owner must outlive the graph
 
   // Call update() after you have changed these members.
-  int channel = 4;  // as in IHistogramGraph; 4 stands for all three colours
+  int channel = 4;  // the chosen channel: 0 blue, 1 green, 2 red, 3 grey, or 4 for all three colours
   // Whether the picture is grey. Then only channel 3 has markers to drag, otherwise all channels but 3.
   bool mono = false;
   bool enabled = false;   // whether there is data; without data, the graph shows neither curves nor markers
   bool show_all = false;  // shows the three colour curves also while one channel is chosen
-  bool linear = true;     // whether the curves are linear; if not, they are logarithmic
+  bool linear = true;     // whether the scale of the counts is linear; if not, it is logarithmic
 
   // Takes grey, red, green and blue, 256 bins each, and repaints the graph.
   void SetHistogram(const float source[1024]);

@@ -81,7 +81,8 @@ class ProgressDialog : public Dialog {
     });
     timer->start(30);
   }
-  // For Cancel, Escape and the window's own button: asks the job to end. The dialog stays until the job has ended.
+  // Called for the button Cancel, for Escape and for the window's close button. Asks the job to end; the dialog stays
+  // until the job has ended.
   void reject() override {
     job_.cancel = true;
     if (auto* const cancel = findChild<QPushButton*>("cancel")) cancel->setEnabled(false);
@@ -109,7 +110,7 @@ bool run(QWidget* parent, const QString& title, Job& job, bool can_cancel) {
   }();
   if (!quick) {
     Modal<ProgressDialog> dialog(parent, title, job, *worker, can_cancel);
-    // If the dialog ended before the job, then its window was closed, or the program is ending.
+    // The dialog ends before the job only if its parent window was closed, or if the program is ending.
     if (dialog.run() != QDialog::Accepted) job.cancel = true;
   }
   worker->thread.join();

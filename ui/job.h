@@ -20,8 +20,8 @@ struct Job {
 // no dialog. Returns false if the job was cancelled or has failed. The user has already been told of a failure.
 bool run_job(QWidget* parent, const QString& title, Job& job);
 
-// Does the same without Cancel, for work that can't be cancelled, such as writing a file. Returns false if the work has
-// failed.
+// Does the same as run_job, but without Cancel, for work that can't be cancelled, such as writing a file. Returns false
+// if the work has failed.
 bool run_to_end(QWidget* parent, const QString& title, const std::function<void()>& work);
 
 }  // namespace ui

@@ -1,4 +1,4 @@
-// Receives the messages of platform/message.h. Any object of the main thread can derive from it.
+// The base class for objects of the main thread that receive messages of platform/message.h.
 #pragma once
 #include <memory>
 

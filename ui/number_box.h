@@ -7,7 +7,7 @@
 
 namespace ui {
 
-// Numbers count units of the last decimal: with three decimals "1.5" is 1500.
+// A box for a number. All functions count units of the last decimal: with three decimals "1.5" is 1500.
 class NumberBox : public QAbstractSpinBox {
   Q_OBJECT
  public:

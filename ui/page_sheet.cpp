@@ -80,8 +80,9 @@ PageSheet::PageSheet(const QString& title, Kind kind, QWidget* parent) : QDialog
       list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
       spread_rows(list_);
       row->addWidget(list_);
-      // This connection is queued, because a click selects its row only after this signal. Otherwise the click would
-      // undo the selection that select() makes when the page in front refuses to be left.
+      // The connection is queued, since the list sends this signal before it has selected the clicked row. If the page
+      // in front refuses to be left, select() selects that page's row again. Without the queue, the click would undo
+      // that.
       connect(list_, &QListWidget::currentRowChanged, this, &PageSheet::select, Qt::QueuedConnection);
     }
     auto* const side = new QVBoxLayout;

@@ -21,7 +21,8 @@ PackedDib noise(int width, int height, int bits) {
   return image;
 }
 
-// Returns the mean of the area that pixel (x, y) of the shrunk image covers, computed pixel by pixel.
+// Returns the mean of one colour, which `shift` selects, over the area that pixel (x, y) of the shrunk image covers.
+// The mean is computed pixel by pixel.
 double mean(const QImage& image, Zoom zoom, int x, int y, int shift) {
   const double size = static_cast<double>(zoom.den) / zoom.num;
   double sum = 0, area = 0;

@@ -5,8 +5,8 @@
 
 namespace ui {
 
-// Qt looks at a label's text only when it asks for the label's size. That is after polish(), so the text format can be
-// set here.
+// Labels show plain text, since markup could come from outside, for example with a file's name. Qt looks at a label's
+// text only when it asks for the label's size. That is after polish(), so the text format can be set here.
 void Style::polish(QWidget* widget) {
   if (auto* const label = qobject_cast<QLabel*>(widget)) label->setTextFormat(Qt::PlainText);
   // A field that can't be edited looks like the window's background.

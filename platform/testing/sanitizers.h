@@ -1,4 +1,5 @@
-// Tells the sanitizers what to ignore, for the main functions of the test programs.
+// Settings of the sanitizers for the test programs. The files with the main functions of these programs include this
+// header.
 #pragma once
 
 // Libraries aren't built for the thread sanitizer. It doesn't see how their threads synchronise, and reports races

@@ -6,7 +6,8 @@
 #include <QEvent>
 #endif
 
-// Returns whether the condition became true. Handles events while it waits.
+// Waits until the condition is true, but no longer than a minute, and handles events meanwhile. Returns whether the
+// condition has become true.
 template <class Condition>
 bool eventually(Condition&& condition) {
   for (const uint64_t end = platform::tick_ms() + 60'000; platform::tick_ms() < end; platform::pause_ms(1)) {
