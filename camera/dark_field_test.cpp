@@ -80,7 +80,7 @@ TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
   const struct {
     uint8_t level, spot;
     bool hot;
-  } cases[] = {{10, 30, true}, {10, 18, false}, {250, 255, false}};
+  } cases[] = {{10, 30, true}, {10, 18, false}, {100, 200, false}};
   for (const auto& c : cases) {
     auto* image = static_cast<uint8_t*>(malloc(kWidth * kHeight * 3));
     memset(image, c.level, kWidth * kHeight * 3);

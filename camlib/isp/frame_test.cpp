@@ -295,6 +295,7 @@ TEST(Frame, OutputSizes) {
     int width, height;
     std::function<int(int, int)> value;  // returns the value of a pixel of the picture
   } cases[] = {{640, 480, [](int, int y) { return std::min((y / 2 + (y + 1) / 2) / 2, 239); }},
+               {640, 479, [](int, int y) { return (y / 2 + (y + 1) / 2) / 2; }},
                {2048, 480, [](int, int y) { return y / 2; }},
                {512, 120, [](int, int y) { return y * 2; }},
                {3000, 240, [](int, int y) { return y; }}};

@@ -24,10 +24,12 @@ void with_format(IspFormat format, F&& f) {
   }
 }
 
+// How rows and columns of a raw frame become those of the picture. A region may lose a row at its edge, so `stretch` is
+// rounded to the nearest whole number.
 struct Resampling {
   Resampling(int from_width, int from_height, int width, int height)
       : shrink(std::max(from_width / width, 1)),
-        stretch(std::max(height / from_height, 1)),
+        stretch(std::max((height + from_height / 2) / from_height, 1)),
         first_column(from_width % width / 2) {}
   int shrink, stretch, first_column;
 };
