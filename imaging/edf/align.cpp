@@ -379,7 +379,7 @@ struct EdfAligner::State {
 
   // Returns how `image` lies on the image before it. Searches from the coarsest level to the finest.
   EdfPair estimate(const Pyramid& image) {
-    // If find_start() has found a far shift, `start` is already exact to a pixel of the level at which it was found. So
+    // If far_start() has found a shift, `start` is already exact to a pixel of the level at which it was found. So
     // the coarser levels aren't needed.
     const size_t coarsest = far() ? level_within(kSmall) : image.levels.size() - 1;
     EdfPair at = start_at(coarsest);
