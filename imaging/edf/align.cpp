@@ -306,7 +306,7 @@ struct EdfAligner::State {
   // Sums of 1 - EdfFit::alike over all images: without moves, with moves that don't change the scale, and with all
   // moves.
   double unlike_still = 0, unlike_unscaled = 0, unlike_moved = 0;
-  double most_gained = 0;  // the most that an image has gained in likeness by a move without scale
+  double most_gained = 0;  // the most that an image has gained in likeness by its move
 
   bool far() const { return start.dx != 0 || start.dy != 0; }
   EdfPair start_at(size_t level) const { return {start.dx >> level, start.dy >> level}; }
@@ -482,7 +482,7 @@ struct EdfAligner::State {
     unlike_still += 1 - fits.still;
     unlike_unscaled += 1 - fits.unscaled;
     unlike_moved += 1 - fits.moved.alike;
-    most_gained = std::max(most_gained, fits.unscaled - fits.still);
+    most_gained = std::max(most_gained, fits.moved.alike - fits.still);
     return true;
   }
 
@@ -495,7 +495,10 @@ struct EdfAligner::State {
     const EdfFit start = refiner.at(moves[key.number].back().then(moves.back()).then(step));
     check();
     const EdfFit moved = refiner.near(start).value_or(start);
-    return {moved, refiner.alike_unscaled(moved), refiner.at({}).alike};
+    // Between whole pixels an image is a little softer, which makes it more like a blurred one. The opposite move gains
+    // as much by this, so such a gain doesn't pass for a move of the stack.
+    const double still = std::max(refiner.at({}).alike, refiner.at(moved.move.back()).alike);
+    return {moved, refiner.alike_unscaled(moved), still};
   }
 
   // Returns the place of the plane's centre in pixels of this level, counted from the corner of the image and not from
@@ -582,9 +585,10 @@ void EdfAligner::add(const EdfFrame& frame) {
 // changes of scale, and these would add up to a result of another size. Since blur never passes for a shift, a smaller
 // gain is enough if it comes without a change of scale.
 std::vector<EdfPlace> EdfAligner::places(size_t reference) const {
-  // Without a change of scale, the images of a still stack gain 5 percent at most, and a single one gains 0.04. In a
-  // drift by 0.3 pixels a plane they gain 7 percent, even if the focus changes much. A knock by 5 pixels gains 0.09.
-  constexpr double kPlainly = 0.92, kUnscaled = 0.94, kKnock = 0.05;
+  // Without a change of scale, the images of a still stack gain 5 percent at most. In a drift by 0.3 pixels a plane
+  // they gain 9 percent, even if the focus changes much. With any move, a single image of a still stack gains 0.04 at
+  // most.
+  constexpr double kPlainly = 0.9, kUnscaled = 0.94, kKnock = 0.05;
   const State& s = *state_;
   std::vector<EdfPlace> places(s.moves.size());
   if (s.unlike_moved >= kPlainly * s.unlike_still && s.unlike_unscaled >= kUnscaled * s.unlike_still &&

@@ -207,6 +207,19 @@ TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
     EXPECT_NEAR(std::hypot(place.xx, place.xy), 1, 1e-9);
 }
 
+// Only one part of each image shows its fine detail. A move by a part of a pixel softens this detail, so that the
+// images become more alike.
+TEST(EdfAligner, DoesNotTakeBlurForAShift) {
+  const Scene scene;
+  std::vector<PackedDib> images;
+  for (const int focus : {0, 40, 80})
+    images.push_back(paint(80, 300, [&](int x, int y, int c) {
+      const double sharp = std::exp(-std::pow((x - focus) / 16., 2));
+      return static_cast<int>(scene(x, y, c) / 2. + 64 + 60 * sharp * std::sin(x / 1.5) * std::sin(y / 1.5));
+    }));
+  EXPECT_EQ(align(EdfGeometry(80, 300), images, 0), std::vector<EdfPlace>(3));
+}
+
 TEST(EdfResample, GivesTheSameBytesWithAndWithoutAnAngle) {
   const PackedDib image = paint(61, 40, [](int x, int y, int c) { return 37 * x + 91 * y + 53 * c + 7 * x * y; });
   for (const auto& [scale, shift] : {std::pair(1., 3.), {0.953, 4.3}, {1.047, -5.7}}) {
