@@ -1,4 +1,5 @@
-// Measures how many panoramas of sparse specimens are right, and how the time grows with the number of images.
+// Measures how many panoramas of sparse specimens and of specimens with equal parts are right, and how the time grows
+// with the number of images.
 #include <cstdio>
 #include <ctime>
 #include <opencv2/imgproc.hpp>
@@ -10,12 +11,22 @@ namespace {
 
 constexpr int kWidth = 640, kHeight = 480, kStepX = 480, kStepY = 360, kJitter = 4;
 
-enum class Kind { Stain, Glow, Cells, Fibres };
+enum class Kind { Stain, Glow, Cells, Fibres, SmallChips, Chips, LargeChips };
 
 // Returns a picture of a specimen, with `objects` objects on average in each field of view.
 cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
   const bool dark = kind == Kind::Glow || kind == Kind::Fibres;
   cv::Mat scene(size, CV_8UC3, cv::Scalar::all(dark ? 15 : 224));
+  if (kind >= Kind::SmallChips) {
+    const cv::Size sizes[] = {{120, 90}, {330, 260}, {570, 410}};
+    cv::Mat chip(sizes[static_cast<int>(kind) - static_cast<int>(Kind::SmallChips)], CV_8UC3, cv::Scalar::all(90));
+    for (int i = 0; i < chip.size().area() / 700; ++i)
+      cv::rectangle(
+          chip,
+          {random.uniform(0, chip.cols), random.uniform(0, chip.rows), random.uniform(3, 40), random.uniform(3, 30)},
+          cv::Scalar::all(random.uniform(50, 205)), cv::FILLED);
+    scene = cv::repeat(chip, size.height / chip.rows + 1, size.width / chip.cols + 1)(cv::Rect({}, size)).clone();
+  }
   for (int i = 0; i < objects * size.area() / (kWidth * kHeight); ++i) {
     const cv::Point at(random.uniform(0, size.width), random.uniform(0, size.height));
     const cv::Size axes(random.uniform(4, 13), random.uniform(4, 13));
@@ -77,6 +88,16 @@ int main() {
     }
   printf("%d panoramas of 10 to 40 objects in a field, %d wrong without a word\n", all, wrong);
   printf("ratio: stitch sparse wrong/all = %.3f\n", 1. * failed / all);
+  int of_chips = 0, wrong_chips = 0, open = 0;
+  for (const Kind kind : {Kind::SmallChips, Kind::Chips, Kind::LargeChips})
+    for (const int specks : {0, 10, 40}) {
+      const Outcome outcome = stitch(kind, specks, 4, 2);
+      ++of_chips;
+      wrong_chips += outcome.wrong;
+      open += !outcome.joined;
+    }
+  printf("%d panoramas of equal chips with 0 to 40 specks in a field, %d not joined\n", of_chips, open);
+  printf("ratio: stitch equal parts wrong/all = %.3f\n", 1. * wrong_chips / of_chips);
   const double few = stitch(Kind::Stain, 150, 3, 3).seconds, many = stitch(Kind::Stain, 150, 5, 5).seconds;
   printf("ratio: stitch an image of 25/of 9 = %.2f\n", many / 25 / (few / 9));
   printf("ratio: stitch with an empty image/without = %.2f\n", stitch(Kind::Stain, 150, 5, 5, 1).seconds / many);

@@ -20,6 +20,7 @@
 #include "imaging/tools/margin.h"
 #include "imaging/tools/opencv_run.h"
 #include "imaging/tools/stitch_match.h"
+#include "imaging/tools/stitch_repeats.h"
 #include "imaging/tools/warp_surface.h"
 #include "platform/memory.h"
 
@@ -234,6 +235,20 @@ Overlaps look_at(std::span<const PackedDib> images, const Search& search, const 
   return seen;
 }
 
+// Returns the details of all images at the scale at which look_at has seen them. Their `telling` is only set if most of
+// the images consist of equal parts, as those of a wafer do.
+std::vector<Detail> details_of(std::span<const PackedDib> images, const Overlaps& seen) {
+  std::vector<Detail> result(images.size());
+  for_all(images.size(), [&](size_t i) {
+    result[i].whole = seen.details[i];
+    if (const std::vector<cv::Point2f> repeats = find_repeats(seen.details[i]); !repeats.empty())
+      result[i].telling = detail_without(repeats, resized(matrix_of(images[i]), seen.scale));
+  });
+  if (2 * std::ranges::count_if(result, &Detail::repeats) <= std::ssize(result))
+    for (Detail& detail : result) detail.telling.release();
+  return result;
+}
+
 // Reduces the wanted pairs: an image that has no place yet keeps its pairs with the kNeighbours images that have fitted
 // it best so far, and all other pairs are dropped. Otherwise a few images of empty glass would be compared with all
 // others in every search.
@@ -338,7 +353,11 @@ Mosaic find_mosaic(std::span<const PackedDib> images, const StitchOptions& optio
   };
 
   Overlaps flat = look_at(images, searches[0], wanted);
-  places = find_places(flat.details, scale, [&](double share) { progress(static_cast<int>(2 + 16 * share)); });
+  const std::vector<Detail> details = details_of(images, flat);
+  const bool repeating = std::ranges::any_of(details, &Detail::repeats);
+  const auto found = find_places(details, scale, [&](double share) { progress(static_cast<int>(2 + 16 * share)); });
+  if (!found) return {};
+  places = *found;
   flat.pairs.resize(images.size() * images.size());
   Mosaic best = join(std::move(flat), 0);
   if (!best.flat) {  // the places that correlation finds are right only if the images form a flat mosaic
@@ -348,12 +367,19 @@ Mosaic find_mosaic(std::span<const PackedDib> images, const StitchOptions& optio
   wanted = 1;
   for (const Placed& a : best.images)
     for (const Placed& b : best.images) wanted(a.number, b.number) = 0;
+  constexpr double kAlike = 0.6;  // how alike the differences between equal parts must be where two images overlap
   int percent = 18;
   for (const Search& search : searches) {
-    if (best.images.size() == images.size()) break;
+    if (best.images.size() == images.size() || (repeating && &search != searches)) break;
     Overlaps seen = look_at(images, search, wanted);
-    seen.pairs = match_pairs(seen.features, seen.details, static_cast<float>(options.matchconf) / 100, wanted,
-                             [&](double share) { progress(static_cast<int>(percent + 2 * share)); });
+    // The features of equal parts agree at many places. Only what differs between the parts tells which place is right.
+    if (repeating)
+      std::ranges::transform(details, seen.details.begin(), [](const Detail& detail) {
+        return detail.repeats() ? detail.telling : cv::Mat(cv::Mat::zeros(detail.whole.size(), CV_32F));
+      });
+    seen.pairs = match_pairs(
+        seen.features, seen.details, static_cast<float>(options.matchconf) / 100, wanted,
+        [&](double share) { progress(static_cast<int>(percent + 2 * share)); }, repeating ? kAlike : -INFINITY);
     percent += 2;
     if (&search == searches) keep_likely(seen.pairs, wanted);
     if (Mosaic mosaic = join(std::move(seen), best.images.size()); !mosaic.images.empty() && plausible(mosaic))

@@ -110,7 +110,8 @@ void enter(const MatchesInfo& info, int a, int b, size_t count, std::vector<Matc
 
 class PairMatcher {
  public:
-  PairMatcher(std::span<const cv::Mat> details, float confidence) : details_(details), confidence_(confidence) {}
+  PairMatcher(std::span<const cv::Mat> details, float confidence, double least_likeness)
+      : details_(details), confidence_(confidence), least_likeness_(least_likeness) {}
 
   MatchesInfo match(const ImageFeatures& a, const ImageFeatures& b) const {
     std::vector<NearestTwo> forward, backward;
@@ -156,11 +157,13 @@ class PairMatcher {
     const int others = placed - best.num_inliers;
     if (others > 0)
       best.confidence = std::max(best.confidence, trust(best.num_inliers, all - static_cast<size_t>(others)));
+    if (most < least_likeness_) best.confidence = 0;
     return best;
   }
 
   std::span<const cv::Mat> details_;
   float confidence_;
+  double least_likeness_;
 };
 
 // Limits the strength of detail. Otherwise weak detail would hardly count: the repeats of a printed cloth differ only
@@ -215,6 +218,17 @@ cv::Mat resized(const cv::Mat& image, double scale, int interpolation) {
   return result;
 }
 
+cv::Point2f peak(const cv::Mat_<float>& values, cv::Point top) {
+  // The place is at the top of a parabola through the pixel and its neighbours.
+  const auto beyond = [&](cv::Point step) {
+    const cv::Rect all({}, values.size());
+    if (!all.contains(top - step) || !all.contains(top + step)) return 0.f;
+    const float before = values(top - step), behind = values(top + step);
+    return (before - behind) / (2 * (before + behind - 2 * values(top)) - 1e-9f);
+  };
+  return cv::Point2f(top) + cv::Point2f(beyond({1, 0}), beyond({0, 1}));
+}
+
 cv::Mat brought_out(const cv::Mat& image, double scale) {
   constexpr double kNoise = 1, kLight = 6;  // in pixels; detail survives a blur by kNoise, but not one by kLight
   constexpr double kContrast = 30;
@@ -259,10 +273,10 @@ ImageFeatures find_features(const cv::Mat& image, int count) {
 
 std::vector<MatchesInfo> match_pairs(const std::vector<ImageFeatures>& features, std::span<const cv::Mat> details,
                                      float match_confidence, const cv::Mat_<uchar>& wanted,
-                                     const std::function<void(double)>& progress) {
+                                     const std::function<void(double)>& progress, double least_likeness) {
   const size_t count = features.size();
   std::vector<MatchesInfo> pairs(count * count);
-  const PairMatcher matcher(details, match_confidence);
+  const PairMatcher matcher(details, match_confidence, least_likeness);
   std::vector<std::pair<int, int>> all;
   for (int a = 0; a < std::ssize(features); ++a)
     for (int b = a + 1; b < std::ssize(features); ++b)

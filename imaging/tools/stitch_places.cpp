@@ -5,6 +5,7 @@
 #include <map>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
+#include <ranges>
 
 #include "imaging/tools/opencv_run.h"
 #include "imaging/tools/stitch_match.h"
@@ -45,25 +46,95 @@ double weight_of(double common, double a, double b) {
 // Tells where images may lie on one another, by correlation.
 class Correlator {
  public:
-  explicit Correlator(std::span<const cv::Mat> images) : images_(images), seen_(images.size()) {
-    for (const cv::Mat& image : images)
-      size_ = {std::max(size_.width, 2 * image.cols), std::max(size_.height, 2 * image.rows)};
+  explicit Correlator(std::span<const Detail> images) : images_(images), seen_(images.size()) {
+    for (const Detail& image : images)
+      size_ = {std::max(size_.width, 2 * image.whole.cols), std::max(size_.height, 2 * image.whole.rows)};
     size_ = {cv::getOptimalDFTSize(size_.width), cv::getOptimalDFTSize(size_.height)};
     for_all(images.size(), [&](size_t i) {
-      const cv::Mat& image = images[i];
-      cv::Mat padded = cv::Mat::zeros(size_, CV_32F);
-      image.copyTo(padded(cv::Rect({}, image.size())));
-      cv::dft(padded, seen_[i].spectrum, 0, image.rows);
-      cv::integral(image.mul(image), seen_[i].squares, CV_64F);
+      seen_[i].whole = see(images[i].whole);
+      if (images[i].repeats()) seen_[i].telling = see(images[i].telling);
     });
   }
 
-  cv::Size size(int image) const { return images_[static_cast<size_t>(image)].size(); }
+  cv::Size size(int image) const { return images_[static_cast<size_t>(image)].whole.size(); }
 
   // Returns the most likely places of image b on image a, the best first.
   std::vector<Place> places(int a, int b) const {
     constexpr int kMost = 4;
     const Seen &one = seen_[static_cast<size_t>(a)], &other = seen_[static_cast<size_t>(b)];
+    const cv::Point first(1 - size(b).width, 1 - size(b).height);
+    cv::Mat_<float> weights = weights_everywhere(a, b, one.whole, other.whole);
+    // Equal parts fit at many places, but at only one of them what differs between the parts fits, too.
+    if (repeat(a, b)) weights = cv::min(weights, weights_everywhere(a, b, one.telling, other.telling));
+    const auto leave_out = [&](cv::Point at, int around) {
+      const cv::Point corner(around, around);
+      weights(cv::Rect(at - first - corner, at - first + corner + cv::Point(1, 1)) & cv::Rect({}, weights.size())) = 0;
+    };
+    // Dust on the sensor has the same place in all images. It would suggest that any two images lie exactly on one
+    // another, so this place is left out.
+    leave_out({}, kSame);
+    std::vector<Place> result;
+    while (result.size() < kMost) {
+      double weight;
+      cv::Point top;
+      cv::minMaxLoc(weights, nullptr, &weight, nullptr, &top);
+      if (weight <= 0) break;
+      result.push_back({first + top, weight});
+      leave_out(first + top, kSame);
+    }
+    return result;
+  }
+
+  // Whether both images consist of equal parts.
+  bool repeat(int a, int b) const {
+    return images_[static_cast<size_t>(a)].repeats() && images_[static_cast<size_t>(b)].repeats();
+  }
+
+  // Returns the share of image a that image b covers if the first pixel of b lies at `at`, or 0 if b doesn't fit there.
+  double fitting(int a, int b, cv::Point at) const {
+    constexpr double kAlike = 0.8;
+    const cv::Rect there = overlap(size(a), size(b), at);
+    if (there.empty()) return 0;
+    const cv::Mat p = images_[static_cast<size_t>(a)].whole(there),
+                  q = images_[static_cast<size_t>(b)].whole(there - at);
+    return 2 * p.dot(q) > kAlike * (p.dot(p) + q.dot(q)) ? 1. * there.area() / size(a).area() : 0;
+  }
+
+  // Returns how well the images agree if the first pixel of image b lies at `at` on image a (see weight_of), or 0 if
+  // they hardly overlap.
+  double weight(int a, int b, cv::Point at) const {
+    const cv::Rect there = overlap(size(a), size(b), at);
+    if (there.empty()) return 0;
+    const auto of = [&](const cv::Mat& one, const cv::Mat& other) {
+      const cv::Mat p = one(there), q = other(there - at);
+      return weight_of(p.dot(q), p.dot(p), q.dot(q));
+    };
+    const Detail &one = images_[static_cast<size_t>(a)], &other = images_[static_cast<size_t>(b)];
+    const double whole = of(one.whole, other.whole);
+    return repeat(a, b) ? std::min(whole, of(one.telling, other.telling)) : whole;
+  }
+
+  static constexpr int kSame = 6;  // places that are at most this many pixels apart count as one
+
+ private:
+  struct Sums {
+    cv::Mat spectrum, squares;  // `squares` is the integral image of the squared pixels
+  };
+  struct Seen {
+    Sums whole, telling;
+  };
+
+  Sums see(const cv::Mat& image) const {
+    Sums sums;
+    cv::Mat padded = cv::Mat::zeros(size_, CV_32F);
+    image.copyTo(padded(cv::Rect({}, image.size())));
+    cv::dft(padded, sums.spectrum, 0, image.rows);
+    cv::integral(image.mul(image), sums.squares, CV_64F);
+    return sums;
+  }
+
+  // Returns the weights of all places of image b on image a.
+  cv::Mat_<float> weights_everywhere(int a, int b, const Sums& one, const Sums& other) const {
     cv::Mat product, common;
     cv::mulSpectrums(one.spectrum, other.spectrum, product, 0, true);
     cv::dft(product, common, cv::DFT_INVERSE | cv::DFT_SCALE | cv::DFT_REAL_OUTPUT);
@@ -85,42 +156,10 @@ class Correlator {
                                                      p(left, right), q(left - across, right - across)));
       }
     }
-    const auto leave_out = [&](cv::Point at, int around) {
-      const cv::Point corner(around, around);
-      weights(cv::Rect(at - first - corner, at - first + corner + cv::Point(1, 1)) & cv::Rect({}, weights.size())) = 0;
-    };
-    // Dust on the sensor has the same place in all images. It would suggest that any two images lie exactly on one
-    // another, so this place is left out.
-    leave_out({}, kSame);
-    std::vector<Place> result;
-    while (result.size() < kMost) {
-      double weight;
-      cv::Point top;
-      cv::minMaxLoc(weights, nullptr, &weight, nullptr, &top);
-      if (weight <= 0) break;
-      result.push_back({first + top, weight});
-      leave_out(first + top, kSame);
-    }
-    return result;
+    return weights;
   }
 
-  // Returns how well the images agree if the first pixel of image b lies at `at` on image a (see weight_of), or 0 if
-  // they hardly overlap.
-  double weight(int a, int b, cv::Point at) const {
-    const cv::Rect there = overlap(size(a), size(b), at);
-    if (there.empty()) return 0;
-    const cv::Mat p = images_[static_cast<size_t>(a)](there), q = images_[static_cast<size_t>(b)](there - at);
-    return weight_of(p.dot(q), p.dot(p), q.dot(q));
-  }
-
-  static constexpr int kSame = 6;  // places that are at most this many pixels apart count as one
-
- private:
-  struct Seen {
-    cv::Mat spectrum, squares;  // `squares` is the integral image of the squared pixels
-  };
-
-  std::span<const cv::Mat> images_;
+  std::span<const Detail> images_;
   std::vector<Seen> seen_;
   cv::Size size_;  // size of the spectra
 };
@@ -259,11 +298,29 @@ class Groups {
   std::multimap<int, cv::Point> steps_;
 };
 
+// Whether the specimen consists of equal parts that are about as large as an image. No image then fits on itself, but
+// many pairs of images fit at two places: a narrow overlap shows the same part in both images, and a wide one shows
+// another part.
+bool has_large_parts(const Correlator& correlator, const std::vector<Pair>& pairs) {
+  constexpr double kNarrowest = 0.15, kWide = 0.4;  // shares of an image
+  constexpr int kMany = 4;                          // one of so many pairs
+  const auto fits_twice = [&](const Pair& pair) {
+    bool narrow = false, wide = false;
+    for (const Place& place : pair.places) {
+      const double share = correlator.fitting(pair.a, pair.b, place.at);
+      (share > kWide ? wide : narrow) |= share > kNarrowest;
+    }
+    return narrow && wide && !correlator.repeat(pair.a, pair.b);
+  };
+  return kMany * std::ranges::count_if(pairs, fits_twice) > std::ssize(pairs);
+}
+
 using Points = std::vector<std::pair<cv::Point2f, cv::Point2f>>;
 
 // Looks in image b for the patches of image a that are easiest to recognise, and adds the centres of each patch in both
-// images to `points`. `at` is roughly where b's first pixel lies on a.
-void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& points) {
+// images to `points`. `at` is roughly where b's first pixel lies on a. Returns the number of patches that b doesn't
+// show.
+int find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& points) {
   constexpr int kRadius = 16, kReach = 14, kMost = 30, kApart = 14, kAround = kRadius + kReach;
   constexpr double kTelling = 0.2, kAlike = 0.8;
   const auto inner = [](const cv::Mat& m, int by) {
@@ -273,30 +330,29 @@ void find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& poin
     return cv::Rect(centre - cv::Point(radius, radius), cv::Size(2 * radius + 1, 2 * radius + 1));
   };
   const cv::Rect there = inner(a, kRadius + 1) & (inner(b, kAround) + at);
-  if (there.empty()) return;
+  if (there.empty()) return 0;
   cv::Mat corners;
   cv::cornerMinEigenVal(a(there), corners, 2 * kRadius + 1, 3);
   double strongest = 0;
+  int missed = 0;
   for (int i = 0; i < kMost; ++i) {
     double strength, alike;
     cv::Point found, top;
     cv::minMaxLoc(corners, nullptr, &strength, nullptr, &found);
     strongest = std::max(strongest, strength);
-    if (strength <= kTelling * strongest) return;
+    if (strength <= kTelling * strongest) break;
     corners(square(found, kApart) & cv::Rect({}, corners.size())) = 0;
     const cv::Point p = found + there.tl(), q = p - at;
     cv::Mat likeness;
     cv::matchTemplate(b(square(q, kAround)), a(square(p, kRadius)), likeness, cv::TM_CCORR_NORMED);
     cv::minMaxLoc(likeness, nullptr, &alike, nullptr, &top);
-    if (alike < kAlike || !square({kReach, kReach}, kReach - 1).contains(top)) continue;
-    // The exact place lies between whole pixels, at the top of a parabola through the likenesses.
-    const auto beyond = [&](cv::Point step) {
-      const float before = likeness.at<float>(top - step), behind = likeness.at<float>(top + step);
-      return (before - behind) / (2 * (before + behind - 2 * likeness.at<float>(top)) - 1e-9f);
-    };
-    points.emplace_back(p,
-                        cv::Point2f(q + top - cv::Point(kReach, kReach)) + cv::Point2f(beyond({1, 0}), beyond({0, 1})));
+    if (alike < kAlike || !square({kReach, kReach}, kReach - 1).contains(top)) {
+      ++missed;
+      continue;
+    }
+    points.emplace_back(p, cv::Point2f(q - cv::Point(kReach, kReach)) + peak(likeness, top));
   }
+  return missed;
 }
 
 // The overlap of two images, as seen at full detail.
@@ -304,6 +360,7 @@ struct Overlap {
   int a, b;
   cv::Point shift;     // place of b on a, in pixels of the pictures that Correlator has compared
   Points points = {};  // points that seem to be the same in both images
+  int missed = 0;      // number of recognisable places of one image that the other image doesn't show
   int agreeing = 0;    // number of points that agree on one shift, rotation and scale
   double extent = 0;   // the diagonal of the area in which the agreeing points lie
 };
@@ -315,8 +372,7 @@ void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& over
   const cv::Point2d exactly = cv::Point2d(overlap.shift) / scale;
   const cv::Point at(cvRound(exactly.x), cvRound(exactly.y));
   Points back;
-  find_patches(a, b, at, overlap.points);
-  find_patches(b, a, -at, back);
+  overlap.missed = find_patches(a, b, at, overlap.points) + find_patches(b, a, -at, back);
   for (const auto& [q, p] : back) overlap.points.emplace_back(p, q);
   std::vector<cv::Point2f> from, to, agreeing;
   for (const auto& [p, q] : overlap.points) {
@@ -347,14 +403,18 @@ bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
 
 }  // namespace
 
-std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
-                                    const std::function<void(double)>& progress) {
+std::optional<std::vector<PlacedPair>> find_places(std::span<const Detail> details, double scale,
+                                                   const std::function<void(double)>& progress) {
   constexpr double kSide = 139;  // the pictures for Correlator have at most as many pixels as a square with this side
   const int count = static_cast<int>(details.size());
-  const size_t largest = std::ranges::max(details, {}, [](const cv::Mat& m) { return m.total(); }).total();
+  const size_t largest =
+      std::ranges::max(std::views::transform(details, [](const Detail& d) { return d.whole.total(); }));
   const double smaller = std::min(1., kSide / std::sqrt(static_cast<double>(largest)));
-  std::vector<cv::Mat> small(details.size());
-  for_all(small.size(), [&](size_t i) { small[i] = resized(details[i], smaller, cv::INTER_AREA); });
+  std::vector<Detail> small(details.size());
+  for_all(small.size(), [&](size_t i) {
+    small[i].whole = resized(details[i].whole, smaller, cv::INTER_AREA);
+    if (details[i].repeats()) small[i].telling = resized(details[i].telling, smaller, cv::INTER_AREA);
+  });
   const Correlator correlator(small);
   std::vector<Pair> pairs;
   for (int a = 0; a < count; ++a)
@@ -362,6 +422,7 @@ std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double sca
   for_all(
       pairs.size(), [&](size_t i) { pairs[i].places = correlator.places(pairs[i].a, pairs[i].b); },
       [&](double share) { progress(0.8 * share); });
+  if (has_large_parts(correlator, pairs)) return {};
   const Groups groups(correlator, count, std::move(pairs));
   std::vector<Overlap> overlaps;
   for (int a = 0; a < count; ++a)
@@ -372,12 +433,17 @@ std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double sca
       overlaps.size(),
       [&](size_t i) {
         Overlap& o = overlaps[i];
-        look_closer(details[static_cast<size_t>(o.a)], details[static_cast<size_t>(o.b)], smaller, o);
+        const Detail &a = details[static_cast<size_t>(o.a)], &b = details[static_cast<size_t>(o.b)];
+        const auto compared = correlator.repeat(o.a, o.b) ? &Detail::telling : &Detail::whole;
+        look_closer(a.*compared, b.*compared, smaller, o);
       },
       [&](double share) { progress(0.8 + 0.2 * share); });
+  const bool repeating = std::ranges::any_of(details, &Detail::repeats);
   std::vector<PlacedPair> result;
   for (const Overlap& o : overlaps) {
-    if (!is_certain(o, overlaps)) continue;
+    // With equal parts, many points agree at wrong places, too, but then others are missing.
+    constexpr int kMissed = 6;
+    if (!is_certain(o, overlaps) || (repeating && kMissed * o.missed >= o.agreeing)) continue;
     result.push_back({o.a, o.b, o.points});
     for (auto& [p, q] : result.back().points) {
       p /= scale;

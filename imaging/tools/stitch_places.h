@@ -3,6 +3,7 @@
 #pragma once
 #include <functional>
 #include <opencv2/core.hpp>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -13,7 +14,16 @@ struct PlacedPair {
   std::vector<std::pair<cv::Point2f, cv::Point2f>> points;
 };
 
-// Returns the pairs that certainly overlap. details holds all images at this scale, as detail_of returns them. progress
-// gets the part of the work that is done, from 0 to 1.
-std::vector<PlacedPair> find_places(std::span<const cv::Mat> details, double scale,
-                                    const std::function<void(double)>& progress);
+// The detail of an image.
+struct Detail {
+  cv::Mat whole;    // what detail_of returns
+  cv::Mat telling;  // what differs between equal parts of the image; empty if the image doesn't consist of equal parts
+
+  bool repeats() const { return !telling.empty(); }
+};
+
+// Returns the pairs that certainly overlap. Returns nothing if the specimen consists of equal parts that are about as
+// large as an image, since nobody can tell then which images overlap. `details` has all images at this scale.
+// `progress` is called with the part of the work that is done, from 0 to 1.
+std::optional<std::vector<PlacedPair>> find_places(std::span<const Detail> details, double scale,
+                                                   const std::function<void(double)>& progress);

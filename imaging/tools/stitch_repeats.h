@@ -1,0 +1,12 @@
+// Equal parts of a specimen, such as the chips of a wafer or the print on a cloth. They fit on one another at many
+// places, so only what differs between them tells where an image lies.
+#pragma once
+#include <opencv2/core.hpp>
+#include <vector>
+
+// Returns the shifts, in pixels, by which an image fits on itself, or nothing if the image doesn't consist of equal
+// parts. Of two opposite shifts, the result has only one. `detail` is what detail_of returns for the image.
+std::vector<cv::Point2f> find_repeats(const cv::Mat& detail);
+
+// Returns the detail of an image without what repeats after these shifts.
+cv::Mat detail_without(const std::vector<cv::Point2f>& repeats, const cv::Mat& image);
