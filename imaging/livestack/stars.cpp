@@ -30,21 +30,25 @@ double sigma_in(const cv::Mat& grey, const cv::Mat& background) {
   return std::max(kLeastSigma, (static_cast<double>(rise) - 0.5 + wanted / counts[rise]) / kItsSigmas);
 }
 
-// Returns the sigma of the noise. It is the median of many parts of the picture: in a bright nebula, filaments look
-// like noise, which would hide the stars beside it.
+// Returns the sigma of the noise. It is the median of many parts of the picture if that is lower than the sigma of the
+// whole picture: in a bright nebula, filaments look like noise, which would hide the stars beside it. Parts without
+// noise don't count, such as the black surroundings of an eyepiece's round picture.
 double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
   constexpr int kAcross = 8;
   const cv::Size size(grey.cols / kAcross + 1, grey.rows / kAcross + 1);
+  const double whole = sigma_in(grey, background);
   std::vector<double> sigmas;
   for (int y = 0; y < grey.rows; y += size.height) {
     for (int x = 0; x < grey.cols; x += size.width) {
       const cv::Rect part = cv::Rect({x, y}, size) & cv::Rect({}, grey.size());
-      sigmas.push_back(sigma_in(grey(part), background(part)));
+      const double sigma = sigma_in(grey(part), background(part));
+      if (sigma > kLeastSigma) sigmas.push_back(sigma);
     }
   }
+  if (sigmas.empty()) return whole;
   const auto middle = sigmas.begin() + static_cast<std::ptrdiff_t>(sigmas.size() / 2);
   std::ranges::nth_element(sigmas, middle);
-  return *middle;
+  return std::min(whole, *middle);
 }
 
 struct Blob {
