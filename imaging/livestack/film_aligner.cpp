@@ -1,15 +1,40 @@
 #include "imaging/livestack/film_aligner.h"
 
+#include <opencv2/imgproc.hpp>
 #include <utility>
 
+#include "imaging/bitmap/bridge.h"
+#include "imaging/livestack/grey.h"
 #include "imaging/livestack/shift_finder.h"
+#include "imaging/tools/opencv_run.h"
 
 namespace livestack {
+namespace {
+
+// Whether a picture shows something larger than stars, such as a planet.
+bool shows_object(const PackedDib& picture) {
+  constexpr double kCell = 8;     // the width of a cell in pixels
+  constexpr double kLevels = 20;  // the least height above the darkest place
+  double low = 0, high = 0;
+  (void)run_opencv([&] {
+    cv::Mat cells;
+    cv::resize(grey_of(ipex_mat_over(picture.view())), cells, {}, 1 / kCell, 1 / kCell, cv::INTER_AREA);
+    cv::erode(cells, cells, {});  // removes stars, which fill no area of 3 x 3 cells
+    cv::minMaxLoc(cells, &low, &high);
+  });
+  return high - low > kLevels;
+}
+
+}  // namespace
 
 constexpr double kDistortion = 3;  // by how many pixels the air may distort the picture of a planet
 
 FilmAligner::FilmAligner(const PackedDib& first, const PackedDib& second, const std::atomic<bool>* cancel)
-    : first_(first), cancel_(cancel), features_(first, cancel, kDistortion), stars_(first) {
+    : first_(first),
+      cancel_(cancel),
+      features_(first, cancel, kDistortion),
+      stars_(first),
+      object_(shows_object(first)) {
   // The features of stars look too much alike to align a sky that has moved. So if the second frame can be aligned by
   // its stars but not by its features, the features of the other frames aren't tried.
   PackedDib trial = second;
@@ -33,11 +58,12 @@ Result FilmAligner::by_features(PackedDib& frame, std::vector<uint8_t>& coverage
 Result FilmAligner::align(PackedDib& frame, std::vector<uint8_t>& coverage) const {
   if (!only_stars_ && by_features(frame, coverage) == Result::Done) return Result::Done;
   const Result matched = stars_.align(frame, coverage, cancel_);
+  if (matched == Result::Done) return matched;
   // A frame of a starry sky is left out if it can't be aligned by its stars: a cloud may have hidden all but the
   // brightest one, and a plain shift would go wrong.
-  if (matched != Result::Unchanged) return matched;
+  if (matched != Result::Unchanged && (only_stars_ || !object_)) return matched;
   // A plain shift is the last attempt: the disc of a planet or of the sun may have so few spots that only its outline
-  // can be aligned. A comet among a few stars is followed in the same way.
+  // can be aligned, though its noise may look like stars. A comet among a few stars is followed in the same way.
   return align_by_shift(frame, coverage, first_, cancel_);
 }
 

@@ -22,6 +22,7 @@ class FilmAligner {
   const std::atomic<bool>* const cancel_;
   const RegistrationMatcher features_;
   const StarField stars_;
+  const bool object_;        // whether the first frame shows something larger than stars
   bool only_stars_ = false;  // whether features aren't tried
 };
 

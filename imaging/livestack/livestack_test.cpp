@@ -6,6 +6,7 @@
 
 #include "imaging/bitmap/bridge.h"
 #include "imaging/livestack/engine.h"
+#include "imaging/livestack/film_aligner.h"
 #include "imaging/livestack/stacker.h"
 #include "imaging/livestack/star_matcher.h"
 #include "imaging/livestack/stars.h"
@@ -215,6 +216,28 @@ TEST(LiveStack, FollowsTheStarsInTheRoundPictureOfAnEyepiece) {
     const auto motion = match_stars(stars(number), stars(0), seen.size());
     ASSERT_TRUE(motion) << number;
     EXPECT_NEAR((*motion)(0, 2), -5 * number, 1);
+  }
+}
+
+// The noise on the disc looks like stars, since there is hardly any noise in the sky, which is cut off at black.
+TEST(FilmAligner, TakesNoisyFramesOfACrescent) {
+  constexpr int kRadius = 90;
+  std::vector<PackedDib> frames;
+  for (const cv::Point by : {cv::Point(0, 0), cv::Point(3, 2), cv::Point(-5, 4), cv::Point(6, -7)}) {
+    cv::Mat1f disc(480, 640, 0.f), grain(disc.size());
+    cv::circle(disc, cv::Point(320, 240) + by, kRadius, {180}, cv::FILLED);
+    cv::circle(disc, cv::Point(260, 240) + by, kRadius, {0}, cv::FILLED);
+    cv::GaussianBlur(disc, disc, {}, 8);
+    cv::RNG(frames.size() + 1).fill(grain, cv::RNG::NORMAL, -50, 25);
+    cv::Mat frame;
+    cv::cvtColor(cv::Mat1b(disc + grain), frame, cv::COLOR_GRAY2RGB);
+    frames.push_back(ipex_mat_to_dib(frame));
+  }
+  ASSERT_GE(stars_of(ipex_mat_over(frames[0].view())).size(), kLeastStars);
+  const FilmAligner aligner(frames[0], frames[1]);
+  for (size_t i = 1; i < frames.size(); ++i) {
+    std::vector<uint8_t> coverage;
+    EXPECT_EQ(aligner.align(frames[i], coverage), Result::Done) << i;
   }
 }
 
