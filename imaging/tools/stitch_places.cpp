@@ -300,17 +300,24 @@ class Groups {
 
 // Whether the specimen consists of equal parts that are about as large as an image. No image then fits on itself, but
 // many pairs of images fit at two places: a narrow overlap shows the same part in both images, and a wide one shows
-// another part.
+// another part. These places are about an image apart. Places that are nearer to one another come from finer patterns,
+// such as the marks of a ruler.
 bool has_large_parts(const Correlator& correlator, const std::vector<Pair>& pairs) {
   constexpr double kNarrowest = 0.15, kWide = 0.4;  // shares of an image
+  constexpr double kApart = 0.6;                    // share of an image's width or height
   constexpr int kMany = 4;                          // one of so many pairs
   const auto fits_twice = [&](const Pair& pair) {
-    bool narrow = false, wide = false;
-    for (const Place& place : pair.places) {
-      const double share = correlator.fitting(pair.a, pair.b, place.at);
-      (share > kWide ? wide : narrow) |= share > kNarrowest;
-    }
-    return narrow && wide && !correlator.repeat(pair.a, pair.b);
+    if (correlator.repeat(pair.a, pair.b)) return false;
+    std::vector<cv::Point> narrow, wide;
+    for (const Place& place : pair.places)
+      if (const double share = correlator.fitting(pair.a, pair.b, place.at); share > kNarrowest)
+        (share > kWide ? wide : narrow).push_back(place.at);
+    const cv::Size size = correlator.size(pair.a);
+    return std::ranges::any_of(narrow, [&](cv::Point one) {
+      return std::ranges::any_of(wide, [&](cv::Point other) {
+        return std::abs(one.x - other.x) > kApart * size.width || std::abs(one.y - other.y) > kApart * size.height;
+      });
+    });
   };
   return kMany * std::ranges::count_if(pairs, fits_twice) > std::ssize(pairs);
 }

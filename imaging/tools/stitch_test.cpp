@@ -323,6 +323,25 @@ TEST(Stitch, AWaferKeepsItsSize) {
   }
 }
 
+// The marks of a ruler are equal, but its numbers tell where an image lies.
+TEST(Stitch, ARulerIsJoined) {
+  constexpr int kAcross = 3, kDown = 2, kWidth = 640, kHeight = 480, kStepX = 320, kStepY = 240;
+  cv::Mat ruler((kDown - 1) * kStepY + kHeight, (kAcross - 1) * kStepX + kWidth, CV_8UC3, cv::Scalar(150, 205, 225));
+  for (int i = 0; i * 12 < ruler.cols; ++i) {
+    const int length = ruler.rows / (i % 10 == 0 ? 2 : i % 5 == 0 ? 3 : 4);
+    cv::line(ruler, {i * 12, 0}, {i * 12, length}, cv::Scalar::all(30), 2, cv::LINE_AA);
+    if (i % 10 == 0)
+      cv::putText(ruler, std::to_string(i / 10 + 3), {i * 12 - 8, ruler.rows / 2 + 40}, cv::FONT_HERSHEY_SIMPLEX, 1,
+                  cv::Scalar::all(30), 2, cv::LINE_AA);
+  }
+  std::vector<PackedDib> tiles;
+  for (int i = 0; i < kAcross * kDown; ++i)
+    tiles.push_back(ipex_mat_to_dib(with_noise(ruler({i % kAcross * kStepX, i / kAcross * kStepY, kWidth, kHeight}))));
+  const PackedDib panorama = stitch_by_default(tiles);
+  EXPECT_NEAR(panorama.width(), ruler.cols, 3);
+  EXPECT_NEAR(panorama.height(), ruler.rows, 3);
+}
+
 // Opposite sides of this wheel look the same if one of them is turned by 180 degrees. They must not be taken for the
 // same place.
 TEST(Stitch, AWheelKeepsItsShape) {
