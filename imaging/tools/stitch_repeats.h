@@ -5,7 +5,8 @@
 #include <vector>
 
 // Returns the shifts, in pixels, by which an image fits on itself, or nothing if the image doesn't consist of equal
-// parts. Of two opposite shifts, the result has only one. `detail` is what detail_of returns for the image.
+// parts that repeat in two directions. Of two opposite shifts, the result has only one. `detail` is what detail_of
+// returns for the image.
 std::vector<cv::Point2f> find_repeats(const cv::Mat& detail);
 
 // Returns the detail of an image without what repeats after these shifts.
