@@ -47,7 +47,7 @@ class Timeline {
   // The usual time in seconds from one picture to the next. Pictures that come unevenly, as when they are triggered by
   // hand, can only make it shorter, so that none of them seems to be late.
   double wait_;
-  double rate_ = 0;    // see rate()
+  double rate_ = 0;    // number of places per second
   double behind_ = 0;  // by how many places the film is shorter than the time that has passed
 };
 

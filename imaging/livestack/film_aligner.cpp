@@ -14,7 +14,7 @@ namespace {
 // Whether a picture shows something larger than stars, such as a planet.
 bool shows_object(const PackedDib& picture) {
   constexpr double kCell = 8;     // the width of a cell in pixels
-  constexpr double kLevels = 20;  // the least height above the darkest place
+  constexpr double kLevels = 20;  // by how many levels an object must be brighter than the darkest place
   double low = 0, high = 0;
   (void)run_opencv([&] {
     cv::Mat cells;

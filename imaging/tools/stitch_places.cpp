@@ -303,9 +303,10 @@ class Groups {
 // another part. These places are about an image apart. Places that are nearer to one another come from finer patterns,
 // such as the marks of a ruler.
 bool has_large_parts(const Correlator& correlator, const std::vector<Pair>& pairs) {
-  constexpr double kNarrowest = 0.15, kWide = 0.4;  // shares of an image
-  constexpr double kApart = 0.6;                    // share of an image's width or height
-  constexpr int kMany = 4;                          // one of so many pairs
+  // The share of an image that an overlap must cover in order to count at all, and in order to count as wide.
+  constexpr double kNarrowest = 0.15, kWide = 0.4;
+  constexpr double kApart = 0.6;  // least distance of the two places, as a share of an image's width or height
+  constexpr int kMany = 4;        // one in this number of pairs must fit at two places
   const auto fits_twice = [&](const Pair& pair) {
     if (correlator.repeat(pair.a, pair.b)) return false;
     std::vector<cv::Point> narrow, wide;
@@ -448,7 +449,7 @@ std::optional<std::vector<PlacedPair>> find_places(std::span<const Detail> detai
   const bool repeating = std::ranges::any_of(details, &Detail::repeats);
   std::vector<PlacedPair> result;
   for (const Overlap& o : overlaps) {
-    // With equal parts, many points agree at wrong places, too, but then others are missing.
+    // With equal parts, many points agree at a wrong place, too. But there, other points are missing.
     constexpr int kMissed = 6;
     if (!is_certain(o, overlaps) || (repeating && kMissed * o.missed >= o.agreeing)) continue;
     result.push_back({o.a, o.b, o.points});

@@ -92,7 +92,8 @@ cv::Mat detail_without(const std::vector<cv::Point2f>& repeats, const cv::Mat& i
     for (const float sign : {-1.f, 1.f})
       cv::warpAffine(grey, others.emplace_back(), cv::Matx23f(1, 0, sign * shift.x, 0, 1, sign * shift.y), grey.size(),
                      cv::INTER_CUBIC, cv::BORDER_CONSTANT, cv::Scalar::all(kUnknown));
-  // What repeats is the median of a pixel and of those that lie on it. A speck in any one of them doesn't change it.
+  // What repeats is the median of a pixel and of all pixels that lie on it after the shifts. A speck in one of them
+  // doesn't change the median.
   cv::Mat rest(grey.size(), CV_32F, cv::Scalar(0));
   cv::parallel_for_(cv::Range(1, grey.rows - 1), [&](const cv::Range& rows) {
     std::vector<float> values;
