@@ -235,17 +235,23 @@ Overlaps look_at(std::span<const PackedDib> images, const Search& search, const 
   return seen;
 }
 
-// Returns the details of all images at the scale at which look_at has seen them. Their `telling` is only set if most of
-// the images consist of equal parts, as those of a wafer do.
+// Returns the details of all images at the scale at which look_at has seen them. Their `telling` is only set if the
+// specimen consists of equal parts, as a wafer does: most of the images must repeat, and most of these in two
+// directions. Rows of marks, pores or bricks repeat in one direction, and then the whole detail tells better where an
+// image lies.
 std::vector<Detail> details_of(std::span<const PackedDib> images, const Overlaps& seen) {
   std::vector<Detail> result(images.size());
+  std::vector<std::vector<cv::Point2f>> repeats(images.size());
   for_all(images.size(), [&](size_t i) {
     result[i].whole = seen.details[i];
-    if (const std::vector<cv::Point2f> repeats = find_repeats(seen.details[i]); !repeats.empty())
-      result[i].telling = detail_without(repeats, resized(matrix_of(images[i]), seen.scale));
+    repeats[i] = find_repeats(seen.details[i]);
   });
-  if (2 * std::ranges::count_if(result, &Detail::repeats) <= std::ssize(result))
-    for (Detail& detail : result) detail.telling.release();
+  const auto repeating = std::ssize(repeats) - std::ranges::count_if(repeats, &std::vector<cv::Point2f>::empty);
+  if (2 * repeating <= std::ssize(images) || 2 * std::ranges::count_if(repeats, in_two_directions) <= repeating)
+    return result;
+  for_all(images.size(), [&](size_t i) {
+    if (!repeats[i].empty()) result[i].telling = detail_without(repeats[i], resized(matrix_of(images[i]), seen.scale));
+  });
   return result;
 }
 

@@ -66,15 +66,14 @@ std::vector<cv::Point2f> find_repeats(const cv::Mat& detail) {
   // Without this blur, thin lines wouldn't fit on one another after a shift that isn't a whole number of pixels.
   cv::GaussianBlur(small, small, {}, 1);
   if (shifts_onto_itself(small).empty()) return {};
-  std::vector<cv::Point2f> shifts = shifts_onto_itself(detail);
-  // Equal parts repeat in two directions. Rows of marks, pores or bricks often repeat in only one, and then the whole
-  // detail tells better where an image lies.
+  return shifts_onto_itself(detail);
+}
+
+bool in_two_directions(const std::vector<cv::Point2f>& repeats) {
   constexpr double kTurned = 0.3;  // sine of the angle between two directions
-  const auto turned = [&](const cv::Point2f& shift) {
-    return std::abs(shift.cross(shifts[0])) > kTurned * cv::norm(shift) * cv::norm(shifts[0]);
-  };
-  if (std::ranges::none_of(shifts, turned)) return {};
-  return shifts;
+  return std::ranges::any_of(repeats, [&](const cv::Point2f& shift) {
+    return std::abs(shift.cross(repeats[0])) > kTurned * cv::norm(shift) * cv::norm(repeats[0]);
+  });
 }
 
 cv::Mat detail_without(const std::vector<cv::Point2f>& repeats, const cv::Mat& image) {

@@ -5,9 +5,11 @@
 #include <vector>
 
 // Returns the shifts, in pixels, by which an image fits on itself, or nothing if the image doesn't consist of equal
-// parts that repeat in two directions. Of two opposite shifts, the result has only one. `detail` is what detail_of
-// returns for the image.
+// parts. Of two opposite shifts, the result has only one. `detail` is what detail_of returns for the image.
 std::vector<cv::Point2f> find_repeats(const cv::Mat& detail);
+
+// Whether some of these shifts have clearly different directions.
+bool in_two_directions(const std::vector<cv::Point2f>& repeats);
 
 // Returns the detail of an image without what repeats after these shifts.
 cv::Mat detail_without(const std::vector<cv::Point2f>& repeats, const cv::Mat& image);

@@ -324,6 +324,33 @@ TEST(Stitch, AWaferKeepsItsSize) {
   }
 }
 
+// These images show the wafer's edge. Some of them repeat in one direction only, and must be compared like the others:
+// by what differs between the chips. An image whose place isn't certain must be left out.
+TEST(Stitch, AWafersEdgeIsNotJoinedAtAWrongChip) {
+  constexpr int kAcross = 4, kDown = 2, kWidth = 640, kHeight = 480, kStepX = 482, kStepY = 363;
+  const cv::Rect whole(0, 0, (kAcross - 1) * kStepX + kWidth, (kDown - 1) * kStepY + kHeight);
+  cv::Mat chip = specimen(330, 260, 1);
+  cv::rectangle(chip, cv::Rect({}, chip.size()), cv::Scalar::all(20), 8);
+  cv::Mat wafer = cv::repeat(chip, whole.height / chip.rows + 1, whole.width / chip.cols + 1)(whole).clone();
+  cv::Mat beyond = wafer.colRange(whole.width * 7 / 10, whole.width);
+  beyond.setTo(cv::Scalar::all(140));
+  cv::RNG random(1);
+  for (int i = 0; i < 60; ++i)
+    cv::circle(beyond, {random.uniform(20, beyond.cols), random.uniform(0, beyond.rows)}, random.uniform(3, 15),
+               cv::Scalar::all(random.uniform(60, 200)), cv::FILLED, cv::LINE_AA);
+  for (int i = 0; i < 200; ++i)
+    cv::circle(wafer, {random.uniform(0, whole.width), random.uniform(0, whole.height)}, random.uniform(2, 6),
+               cv::Scalar::all(random.uniform(0, 255)), cv::FILLED, cv::LINE_AA);
+  std::vector<PackedDib> tiles;
+  for (int i = 0; i < kAcross * kDown; ++i)
+    tiles.push_back(ipex_mat_to_dib(with_noise(wafer({i % kAcross * kStepX, i / kAcross * kStepY, kWidth, kHeight}))));
+  const Panorama panorama = ipex_stitch(
+      tiles, {}, [](int) {}, kGoOn);
+  if (!panorama.image || !panorama.left_out.empty()) return;
+  EXPECT_NEAR(panorama.image.width(), whole.width, 5);
+  EXPECT_NEAR(panorama.image.height(), whole.height, 5);
+}
+
 // The marks of a ruler are equal, but its numbers tell where an image lies.
 TEST(Stitch, ARulerIsJoined) {
   constexpr int kAcross = 3, kDown = 2, kWidth = 640, kHeight = 480, kStepX = 320, kStepY = 240;
