@@ -95,7 +95,8 @@ QString CommandRouter::Match::text() const {
 }
 
 void CommandRouter::run(Cmd id) {
-  // A command ends the shape that is being drawn. Exceptions are zooming, and Undo, which takes the shape back.
+  // A command ends the drawing of an unfinished shape before it runs. Exceptions are zooming, which leaves the shape
+  // alone, and Undo, which deletes it.
   const bool zooms = id >= Cmd::ZoomIn && id <= Cmd::Fit;
   if (!zooms && id != Cmd::Undo) measure::tool_end_shape();
   const Match found = match(id);
@@ -126,8 +127,8 @@ QAction* CommandRouter::menu_action(Cmd id) {
 void CommandRouter::fill(QMenuBar* bar, Modes mode) {
   std::vector<QMenu*> path;  // path[i] is the menu at depth i to which entries are added now
   std::vector<QMenu*> all;
-  // Whether a separator must come before the next entry. If the row that asks for the separator has no entry, a later
-  // row gets it.
+  // Whether a separator must come before the next entry. Stays true after a row that adds no entry because its command
+  // isn't known.
   bool line = false;
   for (const MenuRow& row : menu_layout()) {
     if (!(row.modes & mode)) continue;
@@ -196,8 +197,8 @@ void CommandRouter::close_menu(QMenu* menu) {
   // Qt triggers the chosen action only after the menu has closed. Until then the entries stay as the user saw them.
   QTimer::singleShot(0, menu, [menu] {
     for (QAction* action : menu->actions()) {
-      // Entries are grey only while the menu is open. Later the shortcut of a grey entry wouldn't work, even if the
-      // command can be used again. run() checks the state in any case.
+      // All entries are enabled while the menu is closed, since the shortcut of a disabled entry does nothing. run()
+      // checks whether the command can be used.
       if (!action->menu()) action->setEnabled(true);
     }
   });

@@ -134,7 +134,7 @@ void CMainFrame::make_docks() {
   for (const Module* module : modules_) {
     for (const DockRow& row : module->docks) {
       QWidget* content = row.make();
-      if (!content) continue;  // the running mode doesn't have this pane
+      if (!content) continue;  // the running mode, microscope or astronomy, doesn't have this pane
       auto* dock = new ui::DockPane(static_cast<int>(row.id), lintavo_string(row.title), this);
       dock->setWidget(content);
       docks_[row.id] = dock;

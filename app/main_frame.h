@@ -106,4 +106,4 @@ class CMainFrame : public QMainWindow, public Shell {
 };
 
 std::span<const Command> frame_commands();  // the main frame's own commands: windows, panes, preferences, about, exit
-const Module& frame_module();               // the main frame's own tool-bar boxes
+const Module& frame_module();               // the combo boxes of the tool bars, and some pages of the preferences

@@ -85,8 +85,8 @@ TEST(Whole, EveryEntryHasABody) {
   g_astro_mode = false;
 }
 
-// Stands in for the user: paints and answers every dialog that shows. Also receives the files that the program opens
-// with the desktop's programs.
+// Stands in for the user: confirms or cancels every dialog that opens. Before that, it makes the dialog paint itself,
+// so that the test covers the painting, too. Also receives the files that the program would open in other programs.
 class User : public QObject {
   Q_OBJECT
  public:

@@ -47,8 +47,9 @@ int luma(const uint8_t* bgr) {
   return kLuma.blue[bgr[0]] + kLuma.green[bgr[1]] + kLuma.red[bgr[2]];
 }
 
-// Marks an image that was captured from samples. Such an image is grey, and the mark changes the blue of its first
-// pixel by one. The mark stays in files and in programs that don't change the image, and nobody sees it in the picture.
+// Marks a correction image that was captured from raw samples, not from finished pictures. Such an image is grey, and
+// the mark changes the blue of its first pixel by one, which nobody sees. The mark is kept in files, and by programs
+// that don't change the image.
 void mark(uint8_t* image) {
   image[0] ^= 1;
 }
@@ -232,8 +233,9 @@ void IDfcBaseImpl::end_capture() {
   if (taken > 0) {
     const size_t size = static_cast<size_t>(width_) * height_ * 3;
     DarkImage image(allocate<uint8_t>(size));
-    // The means of samples are rounded, not cut. Means that are too small would leave some light in a dark picture,
-    // which a low gamma turns into a visible grey.
+    // The means of raw samples are rounded to the nearest level, and those of finished pictures are rounded down. Raw
+    // means that are rounded down would leave some light in a dark picture, which a low gamma turns into a visible
+    // grey.
     const uint32_t half = apart_ ? 128 : 0;
     for (size_t i = 0; image && i < size; ++i)
       image[i] = static_cast<uint8_t>(std::min<uint32_t>((sums[apart_ ? i / 3 : i] / taken + half) >> 8, 255));

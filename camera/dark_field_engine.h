@@ -21,9 +21,9 @@ struct HotPixels {
   std::vector<Pixel> list;
   int apart = 1;  // distance of the nearest neighbours of the same colour
 
-  // Gives each hot pixel the mean of its good neighbours. The neighbours on the left and below are always good: if they
-  // were hot, they have been mended before. A row has `pitch` elements, and a pixel `step`, of which the first `colors`
-  // are mended.
+  // Gives each hot pixel the mean of its good neighbours. The neighbours on the left (x - apart) and below (y - apart)
+  // are always good: if they were hot, they have been mended already. `pitch` is the number of elements in a row, and
+  // `step` the number of elements in a pixel. Only the first `colors` elements of a pixel are mended.
   template <class S>
   void mend(S* rows, size_t pitch, int step, int colors) const {
     const ptrdiff_t column = apart * step, row = apart * static_cast<ptrdiff_t>(pitch);
@@ -75,8 +75,8 @@ class IDfcBaseImpl {
   HRESULT export_image(const char16_t* path);
   HRESULT import_image(const char16_t* path);
 
-  // Adds a raw frame to a running capture. Must be called with every raw frame of a camera whose `apart` isn't 0. The
-  // caller has scaled the samples to 16 bits, and padded the rows to 4 bytes.
+  // Adds a raw frame to a running capture. If the constructor got an `apart` other than 0, this function must be called
+  // with every raw frame. The caller has scaled the samples to 16 bits, and padded the rows to 4 bytes.
   void add_samples(const uint8_t* frame, int32_t width, int32_t height);
   // Returns what the caller must subtract from the samples of a raw frame, or null if there is nothing to subtract.
   std::shared_ptr<const DarkSamples> samples(int32_t width, int32_t height) const;

@@ -76,7 +76,8 @@ TEST_F(DarkField, AveragesAndCorrects) {
 }
 
 TEST_F(DarkField, HotPixelsOnlyInDarkImages) {
-  // A pixel is hot if it is more than 16 levels above the pixels around it.
+  // In a dark image, a pixel is hot if it is more than 16 levels above the pixels around it. The last case has a bright
+  // image, in which no pixel counts as hot.
   const struct {
     uint8_t level, spot;
     bool hot;
@@ -150,7 +151,7 @@ TEST_F(DarkField, ImagesTellWhatTheyWereCapturedFrom) {
   ASSERT_EQ(camera.import_image(name.c_str()), S_OK);
   EXPECT_EQ(levels(camera), frame);
 
-  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // this engine gets only pictures, so it has no levels for samples
+  ASSERT_EQ(dfc.import_image(name.c_str()), S_OK);  // this engine gets no raw frames, so it must correct the pictures
   dfc.enable(true);
   EXPECT_EQ(levels(dfc), Picture());
 }

@@ -24,7 +24,7 @@ static_assert(sizeof(PgtRecord) == 416 && offsetof(PgtRecord, image) == 256 && o
 
 // Results of the operations on groups and files.
 enum PgtError : int32_t {
-  kPgtGeneric = -1,  // no camera is ready, there is no such group, or it could not be stored
+  kPgtGeneric = -1,  // no camera is ready, the group doesn't exist, or a change could not be stored
   kPgtNoName = -2,
   kPgtSameName = -3,
   kPgtNoFile = -4,

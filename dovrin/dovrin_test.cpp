@@ -171,8 +171,8 @@ TEST(Dovrin, AnotherSizeKeepsCallbacksAndCooling) {
   EXPECT_EQ(live.camera.Fan, 3);
 }
 
-// Settings that change between a frame and its capture must not change the frame's facts. The magnification is an
-// exception, since it applies to the visible picture.
+// dovrin_facts must describe a frame by the settings with which it was taken, even if they have changed since. Only the
+// calibration follows a magnification that is set later.
 TEST(Dovrin, AFrameTellsHowItWasTaken) {
   Live live({.stills = {{128, 96}}});
   EXPECT_EQ(dovrin_facts(live.h), std::nullopt);

@@ -40,9 +40,9 @@ struct FilmNote {
 class VideoWriter {
  public:
   enum Kind {
-    // An ".avi" file with every frame. Each picture is shown at its own time, also if the camera becomes slower or
-    // pauses. If the camera becomes faster, or takes only a few pictures per second and becomes slower, put_in_time()
-    // must correct the times afterwards.
+    // An ".avi" file with every frame. Players usually show each picture at the time when it came, even if the camera
+    // pauses. The times are wrong in two cases: the frame rate has risen during the film, or it was only a few frames
+    // per second and has fallen further. put_in_time() corrects such a file afterwards.
     kFile,
     kStream  // a stream to an address, at 25 frames a second and no more than 1920 x 1080
   };

@@ -16,8 +16,8 @@ QColor colour(ColorRef c) {
   return {red_of(c), green_of(c), blue_of(c)};
 }
 
-// Text heights as fractions of the height of the picture, or of its captured part. Texts grow with the picture, so that
-// they stay legible.
+// Text heights as fractions of the picture's height or, if only a part of the picture is saved, of that part's height.
+// So texts grow with the picture and stay legible.
 constexpr double kTextHeights[] = {0.018, 0.024, 0.032, 0.042, 0.056};
 constexpr QFont::Weight kWeights[] = {QFont::Normal, QFont::Bold, QFont::Black};
 double line_width(QSize picture) {  // returns an even width, so that lines are sharp on both sides

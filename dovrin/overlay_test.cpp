@@ -61,7 +61,7 @@ TEST(Overlay, MarkersHaveTheirPlaceAndSize) {
   EXPECT_TRUE(Overlay().empty());
 }
 
-// If only a part of the picture is captured, the texts must stand in a corner of that part.
+// If only a part of the picture is captured, the scale bar must stand in the chosen corner of that part.
 TEST(Overlay, ScaleBarHasItsLengthInEveryCorner) {
   Overlay overlay;
   overlay.txt = {.show_scale = true};

@@ -58,8 +58,8 @@ class Source {
 
   virtual int64_t duration() { return 0; }  // in units of 100 ns, like all positions
   virtual int64_t position() { return 0; }
-  // Moves to a position in a file that is playing. To move to the file's start, or while it is paused, reopen is called
-  // instead.
+  // Moves to a position in a file while it plays. The position is never 0: to go to the start of the file, or to any
+  // position while the file is paused or has ended, Session calls reopen() instead.
   virtual void seek(int64_t /*position*/) {}
 
   // All kinds of sources can mirror their pictures, make them grey and invert them. Only video devices have items:
@@ -75,7 +75,8 @@ class Source {
   virtual HRESULT item_range(int /*item*/, int& /*min*/, int& /*max*/, int& /*def*/) { return E_NOTIMPL; }
 
   // The settings to restore for a device that loses them without power. Each has a value and a DeviceControlFlag. The
-  // key is a DeviceControl or, for an item, its number with 1 + its ItemFamily in the upper 16 bits.
+  // key of a control is its DeviceControl. The key of an item has the item's number in the lower 16 bits, and 1 + its
+  // ItemFamily in the upper 16 bits.
   using Settings = std::map<int32_t, std::pair<int32_t, uint32_t>>;
   virtual Settings settings() { return {}; }
   virtual void put_settings(const Settings&) {}

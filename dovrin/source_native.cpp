@@ -207,8 +207,8 @@ class NativeSource : public Source {
     return inside && deep_.reserve(2 * picture_room_[0]) && inside->WantDeep() == S_OK;
   }
 
-  // Fills the frame from deep_, which holds the same picture with 48 bits a pixel. Returns the picture in deep_. Its
-  // samples are shifted to use all 16 bits, as in raw files.
+  // Shifts the samples of the 48-bit picture in deep_ so that they use all 16 bits, as in raw files, and fills the
+  // frame with their upper 8 bits. Returns the picture in deep_.
   DibView take_deep(Frame& frame) {
     const DibView deep{frame.width, frame.height, 48, 0, dib_stride(frame.width, 48), nullptr, deep_.data.get()};
     const DibView shown = frame.view();

@@ -48,8 +48,8 @@ class NetworkSource : public Source {
   ~NetworkSource() override { stop(); }
 
   HRESULT start(const DovrinStartFlags&) override {
-    // If QUORLAN_PARA_RECONNECT is 0, Quorlan reports a lost stream at once. Otherwise it could wait for up to a minute
-    // before that. Quorlan refuses this setting for a camera that it opens again by itself.
+    // Makes Quorlan report the loss of a stream at once; by default, the report may come up to a minute late. The call
+    // has no effect for cameras to which Quorlan reconnects by itself after a loss.
     quorlan().Quorlan_put_Para(stream_, QUORLAN_PARA_RECONNECT, 0);
     if (kind_ == kSourceNetwork) camera_ = quorlan().Quorlan_get_Inst(stream_);
     return quorlan().Quorlan_StartPushMode(stream_, on_image, on_para, this);
@@ -153,7 +153,7 @@ class NetworkSource : public Source {
   }
 
  private:
-  int shown() const {  // returns the position of the last picture, in milliseconds
+  int shown() const {  // returns the time in the video, in milliseconds, of the picture that is shown now
     int position = 0;
     quorlan().Quorlan_get_Pos(stream_, &position);
     return position;

@@ -22,8 +22,9 @@ namespace dovrin {
 
 namespace {
 
-// A simulated device. These devices are listed only with DOVRIN_SIM_VIDEO=1, but can always be opened. The demo's
-// configuration assigns a device family to each id.
+// A simulated video device. These devices are listed only if the environment variable DOVRIN_SIM_VIDEO is 1, but can
+// always be opened by their ids. The file ortelan-demo.exml assigns a device family to each of the first two devices in
+// kSimulated.
 struct SimulatedRow {
   Simulated kind;
   const char* id;
@@ -34,7 +35,7 @@ constexpr SimulatedRow kSimulated[] = {
     {Simulated::Nxp, "usb#vid_5349&pid_4d33#simulated", "ids_dovrin_simulated_nxp"},
     {Simulated::WithoutBalance, "usb#vid_5349&pid_4d34#simulated", "ids_dovrin_simulated_nowb"},
     {Simulated::Plain, "usb#vid_5349&pid_4d31#simulated", "ids_dovrin_simulated"},
-    // Isn't listed, since no real device has still sizes.
+    // Isn't listed, since only tests use it: real devices offer no separate sizes for stills.
     {Simulated::WithStills, "usb#vid_5349&pid_4d35#simulated", nullptr},
 };
 

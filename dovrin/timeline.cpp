@@ -12,7 +12,7 @@ constexpr double kSettled = 0.5;  // seconds at the film's start that don't coun
 constexpr double kLittle = 0.05;  // seconds by which steady pictures may be early or late
 constexpr double kWrong = 0.1;    // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10, kMostPlaces = 1000;  // limits for the places per second that finer_places chooses
-constexpr size_t kFew = 5;  // least number of waits from picture to picture that show a camera's rate
+constexpr size_t kFew = 5;  // a camera's rate is computed from at least this many intervals between pictures
 }  // namespace
 
 int64_t Timeline::add(std::chrono::steady_clock::time_point came, uint32_t gap) {
@@ -22,8 +22,9 @@ int64_t Timeline::add(std::chrono::steady_clock::time_point came, uint32_t gap) 
   return static_cast<int64_t>(number);
 }
 
-// While the camera keeps its rate, no place stays empty, and the film has the mean rate. When a picture would be shown
-// too early, places before it stay empty. From then on each picture gets the place that is nearest to its time.
+// As long as the camera keeps its rate, a picture's place in the film is its number, and the film has the camera's mean
+// rate. If a picture would be shown too early at this place, it gets a later one, and the places between stay empty.
+// From then on each picture gets the place that is nearest to its time.
 int64_t Timeline::place_next() {
   Picture& now = pictures_[placed_];
   if (placed_ > 0) {
@@ -31,14 +32,16 @@ int64_t Timeline::place_next() {
     const double step = now.number - last.number, seconds = last.time - sure.time;
     now.time = time_taken();
     now.place = last.place + step;
-    // Pictures of the last second may have come late. They count only in the rate of a film that is very short.
+    // ready() is false for the pictures in the film's last second. Their times are uncertain, since they may have come
+    // late, so they change the rate only if the whole film is shorter than 2 seconds.
     if (seconds >= kSettled && pictures_.back().time >= 2) {
       if (ready()) rate_ = (last.place - sure.place) / seconds;
       behind_ += (now.time - last.time) * rate_ - step;
     } else if (now.time > 0) {
       rate_ = now.place / now.time;
     }
-    // Network cameras hold back a film's last picture until the connection counts as lost. No place stays empty for it.
+    // A network camera's last picture comes late, only when the connection counts as lost. So it is placed right after
+    // the picture before it, without a gap for the delay.
     const bool steady = last.place == last.number, held_back = steady && placed_ + 1 == pictures_.size();
     if (!held_back && behind_ > std::max(0.5, steady ? kLittle * rate_ : 0)) {
       const double empty = std::min(std::round(behind_), kMostSkipped + 1 - step);
@@ -51,8 +54,9 @@ int64_t Timeline::place_next() {
   return static_cast<int64_t>(now.place);
 }
 
-// Returns when the next picture without a place was taken. When the program was held up, pictures come late, and soon
-// after each other. Each of them was taken the usual wait before the next one.
+// Returns the time at which the picture pictures_[placed_] was taken. After a delay in the program, several pictures
+// come late and in quick succession. Their times are then counted back from the last of them, with wait_ seconds from
+// one picture to the next.
 double Timeline::time_taken() {
   const Picture &now = pictures_[placed_], &last = pictures_[placed_ - 1];
   size_t from = placed_ - 1;
@@ -69,7 +73,8 @@ double Timeline::time_taken() {
     longest = std::max(longest, (next.time - before.time) / (next.number - before.number));
     taken = std::min(taken, next.time - wait_ * (next.number - now.number));
   }
-  // If all waits of the next second are short, the camera has become faster, and the picture isn't late.
+  // If the pictures of a whole second after this one all came at short intervals, the camera has become faster, and
+  // this picture isn't late.
   if (ready() && longest < 0.7 * wait_) return now.time;
   return std::min(now.time, std::max(taken, last.time + wait_ * (now.number - last.number)));
 }
@@ -80,7 +85,8 @@ double Timeline::finer_places(std::vector<int64_t>& places) const {
   const auto wrong = std::ranges::count_if(pictures_, [&](const Picture& picture) {
     return std::abs((picture.place - sure.place) / rate_ - (picture.time - sure.time)) > kWrong;
   });
-  // A few pictures that came late may seem wrong. They aren't worth a copy of the film, which may take minutes.
+  // A few pictures may count as wrong just because they came late. New places aren't worthwhile for them, since the
+  // whole film would have to be copied, which may take minutes.
   if (200 * wrong <= std::ssize(pictures_)) return 0;
   // Each picture needs a place of its own, even in that second of the film in which the most pictures came. Otherwise
   // pictures would be moved to other times, and these errors would add up.

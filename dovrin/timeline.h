@@ -14,8 +14,8 @@ class Timeline {
   // `wait` is the time in seconds that probably passes from one picture to the next.
   explicit Timeline(double wait = 0) : wait_(wait) {}
 
-  // Adds a picture that came at this time, and returns its number. `gap` pictures are missing just before it, and count
-  // in the numbers.
+  // Adds a picture that came at this time, and returns its number. `gap` is the number of pictures that are missing
+  // just before it. Missing pictures are numbered, too: after picture 4 and a gap of 2 comes picture 7.
   int64_t add(std::chrono::steady_clock::time_point came, uint32_t gap);
   // Whether place_next() may be called. A picture waits for those of the next second, since they show whether it came
   // late. At the end of the film place_next() may be called for the remaining pictures as well.
@@ -24,12 +24,13 @@ class Timeline {
   // added.
   int64_t place_next();
 
-  // Returns the number of places per second at which the pictures are shown at their times, or 0 if that isn't known.
+  // Returns how many places a player must show per second, so that the film runs as fast as the recorded scene did.
+  // Returns 0 if that isn't known.
   double rate() const { return rate_; }
-  // Finds new places for all pictures, with more places per second, if some are shown at wrong times. That happens when
-  // the camera becomes faster, since the earlier pictures then need empty places between them, and when a camera that
-  // takes only a few pictures per second becomes slower. Returns the number of places per second, or 0 if the film is
-  // right as it is.
+  // Finds new places for all pictures, with more places per second, if some pictures are shown at wrong times. That
+  // happens when the camera becomes faster: the film's rate rises, and its earlier pictures are shown too early. It
+  // also happens when a slow camera becomes even slower: with only a few places per second, no place may be close to a
+  // picture's time. Returns the number of places per second, or 0 if the film is right as it is.
   double finer_places(std::vector<int64_t>& places) const;
 
  private:
@@ -44,10 +45,11 @@ class Timeline {
   std::vector<Picture> pictures_;
   size_t placed_ = 0;  // number of pictures that have a place
   size_t sure_ = 0;    // the first picture whose time is certain; the rate is measured from there
-  // The usual time in seconds from one picture to the next. Pictures that come unevenly, as when they are triggered by
-  // hand, can only make it shorter, so that none of them seems to be late.
+  // The usual time in seconds from one picture to the next. A picture counts as late if the next ones follow it sooner
+  // than this. When pictures come unevenly, as with a trigger by hand, this time may only become shorter, so that
+  // pictures in quick succession don't count as late.
   double wait_;
-  double rate_ = 0;    // number of places per second
+  double rate_ = 0;    // how many of the film's places are shown per second, or 0 if that isn't known
   double behind_ = 0;  // by how many places the film is shorter than the time that has passed
 };
 

@@ -27,8 +27,9 @@ extern "C" {
 namespace dovrin {
 namespace {
 
-// The formats that dovrin can read, the best first. If a device offers several formats for one size, uncompressed ones
-// are preferred for small pictures. For large pictures JPEG is preferred, since it allows more frames per second.
+// The formats that dovrin can read. If a device offers a size in several formats, dovrin takes the one that comes first
+// in this list. But for pictures with more than kLargePicture pixels it prefers JPEG, which allows more frames per
+// second.
 struct Format {
   uint32_t fourcc;
   AVPixelFormat pixels;  // AV_PIX_FMT_NONE for JPEG

@@ -1,4 +1,5 @@
-// The English texts of all folders, which the build joins (main.cpp, cmake/texts.cmake).
+// The program's English texts. The build collects them from the files texts.en in all source folders (main.cpp,
+// cmake/texts.cmake).
 #pragma once
 #include <span>
 #include <string>

@@ -49,8 +49,9 @@ int BgrConverter::prepare(const AVFrame& picture, Point32 size) {
     if (range != AVCOL_RANGE_UNSPECIFIED) full = range == AVCOL_RANGE_JPEG;
     sws_setColorspaceDetails(scaler_.get(), marked, full, unused, full_out, brightness, contrast, saturation);
   }
-  // The library converts a colour mosaic with two scalers in a row. They crash if they get a band of the picture, or a
-  // picture of a single row. So a mosaic is converted as a whole.
+  // The library converts a colour mosaic with two scalers, one after the other. They crash if they get only a band of
+  // the picture, or a picture that is 1 pixel high. So a mosaic is converted as a whole, and one that is 1 pixel high
+  // is refused.
   if (!(about->flags & AV_PIX_FMT_FLAG_BAYER)) return kBandRows;
   return picture.height < 2 ? 0 : picture.height;
 }

@@ -11,7 +11,8 @@ namespace morvessa {
 // piece; then come the packed pieces. Each piece holds 900000 bytes of data, and the last one the rest. Returns nothing
 // if there is no memory.
 Bytes pack_pieces(std::span<const uint8_t> data);
-// `out` must have exactly the size of the data. Returns false if the pieces are damaged or give another size.
+// Unpacks the result of pack_pieces() into `out`, which must have exactly the size of the unpacked data. Returns false
+// if the pieces are damaged or the unpacked data have another size.
 bool unpack_pieces(std::span<const uint8_t> packed, std::span<uint8_t> out);
 
 }  // namespace morvessa

@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t kLongestText = 4096;
 constexpr uint16_t kCalibration = 19;
-// Id of the record that tells how many colours a short colour table has. It is needed since TIFF and the container
+// Id of the record that tells how many colours a short colour table has. It is needed since TIFF and ".zqf" files
 // always store a full table.
 constexpr uint16_t kColours = 20;
 constexpr uint16_t kCoarse = 22;

@@ -1,6 +1,6 @@
-// The decoder and the encoder of each format. They work in memory, for this folder and for callers that use bytes in
-// place of a file. A decoder fails if the bytes end too early; then `file` is unspecified. An encoder that fails
-// returns no bytes. After a failure both have set `error`.
+// A decoder and an encoder for each image file format. They read and write bytes in memory, not files. A decoder fails
+// if the bytes end too early. After any failure of a decoder, `file` is unspecified. An encoder that fails returns no
+// bytes. Both set `error` when they fail.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -46,7 +46,7 @@ bool unpack_info(std::span<const uint8_t>, ImageFile&, Point32 size = {});
 // Returns the pixels per metre to write into a file: the picture's scale if it has one, since programs that measure
 // read the scale there, or else the resolution for printing.
 Point32 resolution_to_write(const ImageFile&);
-std::string_view text_for_file(std::string_view);  // returns at most 4096 bytes, and cuts no character
+std::string_view text_for_file(std::string_view);  // returns at most 4096 bytes of the text; no character is split
 
 // These functions return false, and set `error` to the text of this key or this errno.
 bool refuse(std::string& error, const char* key);

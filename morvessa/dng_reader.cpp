@@ -58,8 +58,8 @@ std::array<float, 3> gains_of(TIFF* tiff) {
   return gains;
 }
 
-// Reads the raw frame. `gains` is the result of gains_of. The gains don't apply to a frame without a mosaic, which
-// becomes a grey picture with 24 bits, like the live picture.
+// Reads the raw frame. `gains` is the result of gains_of, and is used only for a frame with a mosaic. A frame without
+// one becomes a grey picture with 24 bits, since the live picture of a monochrome camera has 24 bits, too.
 bool read_raw(TIFF* tiff, const SampleForm& l, const std::string& pattern, const std::array<float, 3>& gains,
               PackedDib& image, std::string& error) {
   image = l.photometric == PHOTOMETRIC_CFA ? sample_frame(cfa_fourcc(pattern, l.height), l.width, l.height, l.bits)

@@ -31,7 +31,8 @@ void describe_mosaic(TagDirectory& main, std::string_view pattern, const Capture
   main.shorts(50778, {21});  // the light for which the matrix above holds: daylight of 6500 K
 }
 
-// Returns all tags except the one for the place of the samples, which take `size` bytes.
+// Returns all tags of the frame except the one that tells where in the file its samples begin. `size` is the number of
+// bytes that the samples take.
 TagDirectory frame_tags(const DibView& frame, std::string_view pattern, CaptureInfo info, const ExifParts& exif,
                         size_t size) {
   TagDirectory main;

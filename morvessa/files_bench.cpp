@@ -1,5 +1,6 @@
-// Times of whole files: compares the layered container with one bzip2 stream of the same image, a JPEG's thumbnail with
-// its whole picture, and PNG and TIFF with the container.
+// Measures how long it takes to encode and decode whole image files. Compares the layered container with a single bzip2
+// stream of the same image, reading a JPEG's thumbnail with reading its whole picture, and writing PNG and TIFF with
+// writing the container.
 #include <cstdio>
 #include <filesystem>
 #include <random>

@@ -186,8 +186,8 @@ std::vector<int64_t> read_sides(const Keys& keys, const char* name) {
   return sides;
 }
 
-// Reads sides, depth and scale of the image that a header describes. The image's data begin at `at` and have `size`
-// bytes.
+// Fills in `image`: its width, height and planes from `sides`, and the format of its samples from the header in
+// image.keys. The image's data begin at `at` in the file and have `size` bytes.
 bool read_shape(std::span<const uint8_t> file, size_t at, uint64_t size, std::span<const int64_t> sides, Image& image,
                 std::string& error) {
   const Keys& keys = image.keys;
@@ -243,7 +243,7 @@ float scaled(const Image& image, double sample, double blank) {
   return sample == blank ? NAN : static_cast<float>(sample * image.scale + image.zero);
 }
 
-// ---- samples as they lie in the file
+// ---- samples that are not packed in tiles
 
 template <class Word, class Sample>
 void read_words(const Image& image, std::vector<float>& out) {

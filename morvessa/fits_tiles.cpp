@@ -100,7 +100,8 @@ std::vector<uint8_t> pack_rice(const TileFormat& format, std::span<const int> sa
       block.push_back(static_cast<uint32_t>(difference < 0 ? ~(difference * 2) : difference * 2));
       sum += block.back();
     }
-    // Number of each value's low bits that are stored as they are: as many as half of the mean value has.
+    // Number of low bits that are stored unchanged from each value. It is the number of bits that half of the mean
+    // value needs.
     const int low_bits = std::bit_width(sum / 2 / block.size());
     if (sum == 0) {
       out.put(0, code_bits);

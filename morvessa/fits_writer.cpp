@@ -22,7 +22,8 @@
 namespace morvessa {
 namespace {
 
-// Returns the text as ASCII, which headers need: letters lose their accents, and all other characters become "?".
+// Returns the text as ASCII, which headers need: letters lose their accents, and whatever isn't printable ASCII then
+// becomes "?".
 std::string ascii(std::string_view text) {
   std::string plain;
   for (const QChar c : QString::fromUtf8(text.data(), std::ssize(text)).normalized(QString::NormalizationForm_D))
@@ -199,7 +200,7 @@ std::vector<Bytes> packed_tiles(const Source& source, const TileFormat& format, 
   return tiles;
 }
 
-// ---- the file's parts
+// ---- headers and whole files
 
 bool only_greys(const DibView& view) {
   for (int i = 0; i < view.colours; ++i) {

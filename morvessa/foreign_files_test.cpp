@@ -275,8 +275,8 @@ TEST(ForeignFiles, MeasurementsStayWhereAnotherProgramHasTurnedThePicture) {
   }
 }
 
-// Returns a file of the suite's own with further tags. An added tag replaces a tag of the same kind. `behind` is the
-// number of further bytes after the picture.
+// Returns a TIFF file as encode_tiff writes it, but with the tags that `add` sets, and with `behind` unused bytes
+// between the picture and the tags.
 Bytes tiff_with(const std::function<void(TagDirectory&)>& add, const CaptureInfo& info = {}, size_t behind = 0) {
   std::string error;
   Bytes tiff = encode_tiff({.image = test_image(40, 30, 8), .info = info}, {}, error);

@@ -26,7 +26,7 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       ASSERT_TRUE(Morvessa_Save(folder / name, file, {}, error)) << error;
       ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
       EXPECT_TRUE(same_pixels(file.image, back.image));
-      EXPECT_EQ(back.image.resolution(), Point32{});  // the file contains the scale instead
+      EXPECT_EQ(back.image.resolution(), Point32{});  // an image with a known calibration has no resolution
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));
       EXPECT_EQ(shape, (ImageShape{5, 3, bits}));
@@ -162,7 +162,7 @@ TEST(Container, HasExactlyTheseBytes) {
   ImageFile file;
   file.image = PackedDib::create(3, 2, 24);
   const DibEdit edit = file.image.edit();
-  memset(edit.rows, 0xEE, 24);  // also fills the padding, which must not get into the file
+  memset(edit.rows, 0xEE, 24);  // also fills the padding, which must become zeros in the file
   for (int i = 0; i < 18; ++i) edit.row(i / 9)[i % 9] = static_cast<uint8_t>(i + 1);
   std::string error, text;
   SaveOptions options;

@@ -110,12 +110,13 @@ int64_t rounded(int64_t value, int64_t unit) {
   return (value + (value >= 0 ? half : std::max<int64_t>(half - 1, 0))) & -unit;
 }
 
-// Does one step of the inverse transform: turns the sum and the three differences of 2 x 2 samples into these samples
-// again. If the number of rows or columns is odd, the last square has fewer samples.
+// Does one step of the inverse transform: turns the sum and the three differences of 2 x 2 samples back into these
+// samples. If the number of rows or columns is odd, the last square has fewer samples.
 //
-// When the tile was packed, the sum was rounded to a multiple of 4 units, and the differences down and across to a
-// multiple of 2 units, with halves away from zero. Only the mixed difference is exact. Before the rounding, all four
-// numbers were even or all were odd, and they added up to four times a sample. That tells what was rounded off.
+// When the tile was packed, the sum was rounded to a multiple of 4 * unit, and the differences `down` and `across` to a
+// multiple of 2 * unit, with halves away from zero. Only `mixed` is exact. Before the rounding, the four numbers were
+// either all even or all odd multiples of `unit`, and their total was a multiple of 4 * unit. From this the function
+// finds the exact numbers again.
 void invert(int64_t* upper, int64_t* lower, bool right, int step, int shift) {
   const int64_t unit = int64_t{1} << step;
   const int64_t mixed = lower && right ? rounded(lower[1], unit) : 0, odd = mixed & unit;

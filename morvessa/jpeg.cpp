@@ -193,8 +193,8 @@ Density density_of(Point32 metre) {
   return {inches ? 1 : 2, static_cast<int>(std::lround(metre.x * unit)), static_cast<int>(std::lround(metre.y * unit))};
 }
 
-// Returns whether the file has only markers that this writer would write again. JPEG_APP0 isn't among the markers of
-// markers_of(), since the JPEG library itself writes it. It has the density, which is compared first.
+// Returns whether the file has no other markers than those that this writer would write. markers_of() doesn't return
+// the marker JPEG_APP0, because the JPEG library writes it. JPEG_APP0 holds the density, which is compared separately.
 bool is_own(const jpeg_decompress_struct& codec, const ImageFile& file) {
   constexpr size_t kWithoutThumbnail = 14;
   if (density_in(codec) != density_of(resolution_to_write(file))) return false;

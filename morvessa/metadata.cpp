@@ -1,4 +1,4 @@
-// The capture information that users want in their files, and the coordinates that they type.
+// Reads the user's settings for the capture information in image files, and parses latitudes and longitudes.
 #include <algorithm>
 #include <string>
 

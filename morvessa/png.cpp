@@ -228,7 +228,7 @@ bool read_rows(png_structp codec, png_infop info, Source& source, Header& header
   return true;
 }
 
-// ---- writing: bands of rows are filtered and compressed at the same time, and then joined to one stream
+// ---- writing: several threads filter and compress bands of rows, which are then joined into one stream
 
 constexpr size_t kBand = size_t{1} << 20;
 

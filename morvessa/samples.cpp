@@ -21,9 +21,9 @@ float from_ordered(uint32_t number) {
   return std::bit_cast<float>(number ^ (number >> 31 ? 0x80000000 : 0xFFFFFFFF));
 }
 
-// Makes a histogram of one half of the samples' ordered() numbers. If `upper` is negative, this is a histogram of the
-// upper 16 bits. Otherwise it is one of the lower 16 bits, and counts only samples whose upper bits are `upper`.
-// Infinite samples and NaN don't count.
+// Makes a histogram of 16 of the 32 bits of each sample's ordered() number. If `upper` is negative, these are the upper
+// 16 bits. Otherwise they are the lower 16 bits, and only samples whose upper bits are `upper` count. Infinite samples
+// and NaN never count.
 std::vector<uint64_t> count_samples(std::span<const float> samples, int upper) {
   constexpr size_t kPiece = 1 << 20;
   std::vector<uint64_t> all(65536);

@@ -80,8 +80,8 @@ void SerReader::State::find_byte_order() {
     little += static_cast<unsigned>(std::abs(a - (before[0] | before[1] << 8)));
     big += static_cast<unsigned>(std::abs(b - (before[0] << 8 | before[1])));
   }
-  // If samples use only their upper byte, neighbours differ less in the wrong byte order, too. But all samples would be
-  // nearly black in that order, which gives it away.
+  // Little-endian samples that use only their upper byte are an exception: read as big-endian they are all below 256,
+  // so neighbours differ less although that byte order is wrong.
   const bool upper_byte_only = most[1] < 256 && most[0] >> depth == 0;
   big_endian = big < little && !upper_byte_only;
   if (most[big_endian] >> depth) depth = 16;

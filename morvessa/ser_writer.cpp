@@ -32,7 +32,8 @@ struct SerWriter::State {
   int rows = 0;                         // rows of a frame in the file
   Bytes frame;
   std::vector<int64_t> times;  // the time of each frame: UTC, in units of 100 ns since the year 1
-  // `local_start` is the local time of the first frame, and `told` the time of the last frame that the header counts.
+  // `local_start` is the local time of the first frame. `told` is the UTC time of the frame after which write() last
+  // updated the header.
   int64_t local_start = 0, told = 0;
   uint64_t size = 0;
   std::string error;
@@ -177,7 +178,7 @@ bool SerWriter::close(std::string& error) {
   if (!state_) return refuse(error, "ids_file_norecording");
   State& s = *state_;
   if (s.fd >= 0) {
-    s.put_times();  // the times are written even if the disk is full, so that the recorded frames are usable
+    s.put_times();  // if the disk is full, this drops the last frames to make room for the times
     if (!s.tell_frames() && s.error.empty()) s.error = platform::error_text(errno);
     if (::close(s.fd) != 0 && s.error.empty()) s.error = platform::error_text(errno);
     s.fd = -1;

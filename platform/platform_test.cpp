@@ -251,7 +251,7 @@ TEST(Files, AreReplacedWholeOrNotAtAll) {
   EXPECT_EQ(portable_file_name("Zelle: a?/\"b\""), "Zelle_ a___b_");
 }
 
-// Takes the right to write everywhere from the superuser, as long as this object lives.
+// As long as this object lives, even the superuser can't write where the file permissions forbid it.
 struct WithoutOverride {
   WithoutOverride() { change(0); }
   ~WithoutOverride() { change(1u << CAP_DAC_OVERRIDE); }
@@ -399,7 +399,7 @@ TEST(PackedDib, IsAValue) {
   EXPECT_EQ(b.view().row(2)[0], 0x34);
   b = PackedDib();
   a.set_resolution({100, 200});
-  EXPECT_EQ(a.view().rows, place);  // an image that shares its memory with no copy is changed in place
+  EXPECT_EQ(a.view().rows, place);  // no other image uses the memory of `a`, so set_resolution() hasn't copied it
   EXPECT_EQ(a.resolution(), (Point32{100, 200}));
   for (const auto& [w, h, bits] : {std::tuple{0, 1, 8}, {1, -1, 8}, {1, 1, 16}, {INT32_MAX, INT32_MAX, 24}}) {
     EXPECT_FALSE(PackedDib::create(w, h, bits));

@@ -133,9 +133,9 @@ class Store {
     return (folder / "halvoria" / "settings.db").string();
   }
 
-  // Opens the settings file, or a store in memory, and makes the table of settings. Returns a result code of SQLite.
-  // Only SQLITE_CORRUPT and SQLITE_NOTADB mean that the file is damaged: a full disk, a server that is away or a
-  // missing right say nothing about its content.
+  // Opens the settings file, or a database in memory, and creates the table of settings if it is missing. Returns a
+  // result code of SQLite. Only SQLITE_CORRUPT and SQLITE_NOTADB mean that the file is damaged. Other errors, such as a
+  // full disk or a missing permission, say nothing about its content.
   int open_file(const std::string& name) REQUIRES(mutex_) {
     sqlite3_close(db_);
     db_ = nullptr;

@@ -1,5 +1,5 @@
-// Texts for code without Qt: UTF-8 in std::string; UTF-16 in records and at the boundary of the camera libraries. The
-// locale has no influence.
+// Text functions for code that doesn't use Qt. A std::string holds UTF-8. A std::u16string holds UTF-16, which the
+// camera libraries and some files use. The results don't depend on the locale.
 #pragma once
 #include <optional>
 #include <string>

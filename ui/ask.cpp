@@ -99,8 +99,9 @@ class FileDialog : public QFileDialog {
       name_->setCompleter(nullptr);
     }
     // Works around a fault of Qt: when the user types the path of a file, a folder in this path may stay selected, and
-    // is then taken instead of the file. Selecting nothing after each key prevents that. A click in the list changes
-    // the name, too. Then the selection is left alone, since a click with Shift extends it.
+    // is then taken instead of the file. The call of select() prevents that: it selects no row, but makes Qt complete
+    // its last change of the selection. After a click in the list, which also changes the name, select() isn't called,
+    // since a further click with Shift must be able to extend the selection.
     connect(name_, &QLineEdit::textChanged, this, [this] {
       if (name_->hasFocus()) list_->selectionModel()->select(QItemSelection(), QItemSelectionModel::Select);
     });

@@ -72,8 +72,8 @@ class Named : public Base {
  public:
   using Base::Base;
 
-  // Makes a control. `name`, in lower case with underscores, becomes the control's object name. The control's parent is
-  // this form until a layout takes the control into a group.
+  // Makes a control with this object name. Write the name in lower case with underscores, as in texts.en. The control's
+  // parent is this form until a layout takes the control into a group.
   template <class W, class... Args>
   W* add(const QString& name, Args&&... args) {
     W* control;

@@ -55,7 +55,7 @@ class CHistogramGraph : public QWidget {
   int level_at(int x) const;
 
   IHistogramGraph* const owner_;
-  std::array<std::array<float, 256>, 4> histograms_{};  // in the order grey, red, green, blue
+  std::array<std::array<float, 256>, 4> histograms_{};  // in the order grey, red, green, blue, unlike `channel`
   Marker dragging_ = None;
   int drag_x_ = 0;
   QFont label_font_;

@@ -110,7 +110,8 @@ bool run(QWidget* parent, const QString& title, Job& job, bool can_cancel) {
   }();
   if (!quick) {
     Modal<ProgressDialog> dialog(parent, title, job, *worker, can_cancel);
-    // The dialog ends before the job only if its parent window was closed, or if the program is ending.
+    // If the user cancels, the dialog still stays until the job has ended. It ends earlier only if its parent window
+    // was closed, or if the program is ending.
     if (dialog.run() != QDialog::Accepted) job.cancel = true;
   }
   worker->thread.join();

@@ -102,7 +102,8 @@ PageSheet::PageSheet(const QString& title, Kind kind, QWidget* parent) : QDialog
 
   buttons_ = new QDialogButtonBox;
   if (kind == Wizard) {
-    // All buttons stand in one row in the usual order, whatever order the desktop has for its dialogs.
+    // A wizard's buttons always have the order Back, Next, Finish, Cancel. A QDialogButtonBox would order them as the
+    // desktop does.
     auto* const row = new QHBoxLayout;
     row->addWidget(buttons_);
     row->addStretch(1);
@@ -137,7 +138,7 @@ int PageSheet::add(const QString& title, SheetPage* page) {
   auto* const column = new QVBoxLayout(place);
   column->setContentsMargins(0, 0, 0, 0);
   column->addWidget(page);
-  // A page without a list or picture that could grow stays together at the top.
+  // A page without a list or picture that could grow keeps its height and stands at the top.
   if (!(column->itemAt(0)->expandingDirections() & Qt::Vertical)) column->setAlignment(page, Qt::AlignTop);
   pages_.push_back({page, shown});
   stack_->addWidget(place);

@@ -1,4 +1,4 @@
-// Sheets of pages: preferences, options, the filter sheet, and wizards.
+// Sheets are dialogs with several pages, such as the preferences, the options, the filters and the wizards.
 //
 //   ui::PageSheet sheet(lintavo_string("ids_measurement"), ui::PageSheet::List, parent);
 //   sheet.add("ids_layer_general", new CGeneralPage);

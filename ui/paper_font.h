@@ -6,9 +6,9 @@
 
 namespace ui {
 
-// Call this in place of QPainter::setFont. Qt keeps one size of a font for all devices: if a printer used the font of
-// the windows, Qt would afterwards report only a twelfth of its size in the windows, too. So fonts on paper have no
-// hinting here, because Qt treats a font without hinting as another font.
+// Call this in place of QPainter::setFont. If a font of the windows were also used on paper, Qt would afterwards report
+// a much too small size for it in the windows. So fonts on paper have no hinting here, because Qt treats a font without
+// hinting as another font.
 inline void set_font(QPainter& painter, QFont font) {
   if (dynamic_cast<QPagedPaintDevice*>(painter.device())) font.setHintingPreference(QFont::PreferNoHinting);
   painter.setFont(font);

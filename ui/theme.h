@@ -1,4 +1,4 @@
-// Colours of the desktop, and colours as records store them.
+// Colours of the desktop's theme, and conversions between QColor and ColorRef.
 #pragma once
 #include <QColor>
 #include <QGuiApplication>

@@ -253,8 +253,8 @@ TEST(Ask, ReplacesNoFileUnasked) {
   }
 }
 
-// In the real dialog a name gets the extension of the chosen filter, and the caller's own controls still exist
-// afterwards.
+// The file's name gets the extension of the filter that the user chooses. The caller's own controls (`options`) still
+// exist after the dialog has closed.
 TEST(Ask, SaveDialog) {
   const QString folder = QString::fromStdString(testing::TempDir());
   QWidget options;

@@ -8,7 +8,8 @@
 
 #include "app/base/units.h"
 
-// These names appear in the root of the settings, the data folder and the folder under Documents.
+// The paths of the settings and of the data folder contain both names. The folder for captures under Documents is named
+// after g_app_name.
 extern QString g_company_name, g_app_name;
 extern bool g_astro_mode;  // true in astronomy mode, false in microscope mode; fixed once the configuration is read
 // The type of device whose settings the camera pane shows until the first camera is opened; may be empty.

@@ -18,7 +18,8 @@ QString get_capture_folder(const Setting<QString>&);
 // Returns the folder into which the next recording is written: a sub-folder of the recordings' base folder, if the user
 // has chosen sub-folders. Creates the folder if it doesn't exist.
 QString get_record_folder();
-// Returns the sub-folders that the user has chosen for images of the running mode (microscope or astronomy).
+// Returns how captured images are sorted into sub-folders, as the user has chosen for the running mode (microscope or
+// astronomy).
 SubFolder capture_subfolder();
 
 QString AppendCaptureSubfolder(const QString& base, SubFolder, const QDateTime& now = QDateTime::currentDateTime(),

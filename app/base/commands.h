@@ -58,7 +58,7 @@ enum class Cmd {
 
   // Commands of the menu Capture
   CaptureImage,
-  AutoCapture,  // starts a time-lapse; its texts differ between the modes
+  AutoCapture,  // starts or stops a time-lapse
   Record,
   BatchRecord,
   Pause,

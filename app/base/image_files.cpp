@@ -64,7 +64,8 @@ QString file_patterns(const QString& extensions) {
 QStringList list_writable_formats() {
   QStringList list;
   for (const FormatId id : picture_formats()) {
-    if (id != kFormatContainer) list << list_entry(id);  // a capture has no layers, so it needs no container
+    // The list is for captured images, which have no layers and so need no container.
+    if (id != kFormatContainer) list << list_entry(id);
   }
   return list;
 }

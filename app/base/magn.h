@@ -44,8 +44,8 @@ class Magnifications : public QObject {
 };
 Magnifications& magnifications();
 bool has_magnification(const QString& name);  // ignores case: the table can't have both "10x" and "10X"
-// If `in_use` is set, the magnification was measured on the live picture. So it belongs to the objective in use, and is
-// chosen.
+// Adds an entry to the table. With `in_use`, the entry also becomes the chosen magnification. This is for an entry that
+// was measured on the live picture, and so belongs to the objective in use.
 void add_magnification(const MagnEntry&, bool in_use);
 
 std::vector<uint8_t> magn_write(const std::vector<MagnEntry>&, int index);

@@ -30,7 +30,7 @@ struct FileStamp {
 struct NewWindow {
   Zoom zoom;          // with 0, 0 the whole image is shown, at 100 % or less
   QString undo_name;  // name of the first undo entry; if empty, the text "ids_open"
-  QString path;       // the image's file; a window without a file gets a number
+  QString path;       // the image's file; if empty, the window's title is a number
   // Size and date of the file before it was read; if missing, the file's present values are used.
   std::optional<FileStamp> stamp;
 };

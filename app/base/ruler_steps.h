@@ -2,8 +2,9 @@
 #pragma once
 
 struct RulerStep {
-  double step = 1;   // is 1, 2 or 5 times a power of ten
-  int exponent = 0;  // neighbouring ticks are step * 10^exponent units apart
+  double step = 1;  // 1, 2 or 5; if ruler_tick_step gets c > 1, also 10, 20, 50, 100 and so on
+  // Neighbouring ticks are step * 10^exponent units apart; step is 10 or more only if ruler_tick_step got c > 1.
+  int exponent = 0;
 };
 // Returns the largest step that takes at most 180 pixels on the screen, or c times as many if c > 1. The step is in a
 // unit of which `factor` make one metre. The picture has `calibration` pixels per metre, and `a` pixels of the screen

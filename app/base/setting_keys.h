@@ -1,4 +1,4 @@
-// The user's settings that more than one folder uses. For the main thread only.
+// The user's settings that code in more than one source folder needs. For the main thread only.
 #pragma once
 #include <span>
 
@@ -62,5 +62,6 @@ inline constexpr Setting<bool> kAstroLimitOn{"Autoastro", "bAutoastroTimes", tru
 inline constexpr Setting<int> kAstroTimes{"Autoastro", "AutoastroTimes", 100, 1, 99999, kAsUnsigned};
 inline constexpr Setting<int> kAstroInterval{"Autoastro", "AutoastroInteval", 6, 1, 3600, kAsUnsigned};  // in seconds
 
-// The section with the user's details that go into saved files; metadata_keys() lists these details.
+// This section stores which capture information the user wants in saved files, and the texts that the user has typed
+// for it, such as a copyright notice. See MetadataKey.
 inline constexpr char kMetadataSection[] = "Metadata";

@@ -146,7 +146,7 @@ class SheetJob final : public ui::Job {
     no_room = workbook_close(book.release()) != LXW_NO_ERROR || !copy_untied(tied.fileName(), path_);
   }
 
-  bool no_room = false;  // whether a file couldn't be written; the files are temporary, so the disk must be full
+  bool no_room = false;  // whether a file couldn't be written, most likely because the disk is full
 
  private:
   // Has the main thread make a picture, and waits for it. Returns null if the job is cancelled meanwhile, or if the

@@ -15,9 +15,9 @@ class CameraRects final : public ViewPart {
   // Reads the rectangles from the camera. Call this function after the picture was mirrored, and after its size,
   // region, binning or rotation has changed.
   void RefreshCameraRects();
-  // Call this function before the camera closes. A closed camera keeps its measuring rectangles, but not its region of
-  // interest. So the rectangles that keep_inside() has moved into the region now get a place in the middle of the whole
-  // picture.
+  // Call this function before the camera closes. The camera will remember its measuring rectangles, but not its region
+  // of interest. So this function moves the rectangles that keep_inside() has put into the region to the middle of the
+  // whole picture.
   void let_go(HZentrix);
   void show(CameraRect, bool on);
   // Returns a rectangle in pixels of the live picture, or nothing if the rectangle isn't shown or the source doesn't

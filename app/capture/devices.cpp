@@ -81,7 +81,8 @@ class UrlDialog : public ui::Dialog {
   static inline QString last_;
 };
 
-// Returns whether a source of this kind can be opened now. If another source is running, the user is told.
+// Returns whether a source of this kind can be opened now. If not, brings the window that must be closed first to the
+// front, and tells the user.
 bool has_room_for(SourceKind kind) {
   CScopeFrame* const frame = shell().live_window();
   const LiveRun* const run = current_live_run();

@@ -51,6 +51,6 @@ QTransform resized(QSizeF from, double from_pixel, QSizeF to, double to_pixel);
 // Returns the same transform for the videos of two geometries.
 QTransform resized(const LiveGeometry& from, const LiveGeometry& to);
 
-// Returns the middle part of a region of interest. Measuring rectangles that aren't wholly inside the region are moved
-// to this part.
+// Returns the middle part of a region of interest. The camera's rectangles for white balance, black balance and
+// exposure are moved there if they aren't wholly inside the region.
 QRectF middle_of_roi(const QRect& roi);

@@ -135,7 +135,7 @@ class LiveHost {
   virtual void stack_ends() {}
   // Starts or ends a recording; afterwards kFlagRecording shows whether a recording is running.
   virtual void ToggleRecord() {}
-  // Updates the frame rate in the status bar, where the trigger's progress is also shown.
+  // Shows the frame rate in the status bar, or the progress of a trigger sequence while one is running.
   virtual void UpdateFrameRateStatus() {}
   // Call this before frames are needed: it ends a pause, unless a recording is running.
   virtual void resume() {}

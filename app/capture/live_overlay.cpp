@@ -72,8 +72,8 @@ bool LiveOverlay::calibrated() const {
   return view_.calibration() > 0 && units().current().factor > 0;
 }
 
-// Updates the scale bars. Their lengths follow from the view's calibration: a user who measures a bar in the picture
-// gets the length on its label.
+// Updates the scale bars of the live picture and of the next still. The length of a bar follows from the calibration of
+// its picture: a user who measures the bar there gets the length on its label.
 void LiveOverlay::UpdateLiveScale(double still) {
   if (!handle()) return;
   const UnitRecord& unit = units().current();

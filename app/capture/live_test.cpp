@@ -439,8 +439,8 @@ TEST_F(LiveWindow, OneSourceAtATime) {
   setenv("DOVRIN_SIM_VIDEO", "1", 1);
   refresh_device_list();
   unsetenv("DOVRIN_SIM_VIDEO");
-  // Two devices are chosen while a camera is open. The first is that camera, whose window is activated. The second has
-  // to wait, and the user is told so.
+  // Two devices are chosen while a camera is open. The first is that camera, so its window is activated. The second is
+  // another device, which isn't opened: a message tells the user that a source is open already.
   for (const auto& [device, asked] : {std::pair(0, 1), {1, 2}}) {
     shell.activate(nullptr);
     choose_device(static_cast<size_t>(device));

@@ -49,7 +49,8 @@ NamingBlock::NamingBlock(const NamingChoices& now, const QStringList& types, QWi
     connect(box, &QComboBox::currentIndexChanged, this, &NamingBlock::show_sample);
   for (QLineEdit* edit : {folder_, prefix_}) connect(edit, &QLineEdit::textChanged, this, &NamingBlock::show_sample);
   connect(browse, &QToolButton::clicked, this, [this] {
-    const QPointer<QLineEdit> folder = folder_;  // the dialog may be closed while the user chooses a folder
+    // Becomes null if this block is destroyed while the user chooses a folder.
+    const QPointer<QLineEdit> folder = folder_;
     const ui::FileAnswer answer =
         ui::choose_file(this, {.kind = ui::FileQuestion::Folder, .start = folder->text().trimmed()});
     if (answer && folder) folder->setText(answer.path());

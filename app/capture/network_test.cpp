@@ -1,4 +1,4 @@
-// Tests live windows with sources of the network library: cameras that take stills themselves, and video files.
+// Tests live windows whose source comes from the network library: a camera that can take still images, or a video file.
 #include <gtest/gtest.h>
 
 #include <QFile>

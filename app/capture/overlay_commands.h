@@ -1,4 +1,5 @@
-// The commands for overlays of the live picture, and for the source's own dialogs.
+// The commands for overlays and the watermark of the live picture, and for the dialogs that set a video device's
+// controls and picture size.
 #pragma once
 #include <span>
 

@@ -15,7 +15,7 @@
 #include "ui/ask.h"
 
 namespace {
-// The last folder of a recording in microscope mode, where a dialog asks for each file.
+// The folder of the last recording in microscope mode. In this mode a dialog asks where to save each recording.
 constexpr Setting<QString> kFilmFolder{"Record", "LastPath"};
 }  // namespace
 
@@ -102,7 +102,7 @@ void Recordings::ToggleRecord() {
 void Recordings::OnCaptureState(DovrinCaptureEnd how) {
   if (how == kCaptureAtLimit) {
     if (source_.lost())
-      // The camera was lost, so the film is too short.
+      // The camera stopped sending frames before the time limit was reached, so the end of the film is missing.
       tell_later(lintavo_string("ids_capture_broken") + '\n' + source_.name());
     return file_ended();
   }

@@ -87,7 +87,7 @@ TEST_F(LiveWindow, ATimeLapseStaysInItsFolder) {
   live.series().ToggleAutoCapture();
   frame();
   const QTemporaryDir other;
-  kAstroFolder.write(other.path());  // another folder is chosen, as if the user had saved a batch of images meanwhile
+  kAstroFolder.write(other.path());  // as when the user saves a batch of images to another folder meanwhile
   frame();
   live.series().close();
   EXPECT_EQ(files().size(), 2);
@@ -98,7 +98,7 @@ TEST_F(LiveWindow, APictureThatStandsIsSnappedButNotSavedAgainAndAgain) {
   pane.still = true;
   LiveRun& live = open();
   frame();
-  live.series().ToggleAutoCapture();  // no frame comes before the test sends one, as with a trigger
+  live.series().ToggleAutoCapture();  // no new frame comes until the test calls frame(), so nothing may be saved yet
   settle();
   EXPECT_TRUE(files().isEmpty());
   frame();

@@ -45,7 +45,8 @@ bool Snaps::CanCaptureImage() const {
   if (camera_is_taken() || g_full_screen) return false;
   if (source_.info().kind == kSourceVideo && dovrin_fcapturing(source_.handle()) && camera_pane().NeedsStillCapture())
     return false;
-  // Even if this returns true, there may be no raw frame. In that case CaptureImage() tells the user.
+  // An RGB frame is enough here, even if the user has chosen the raw format. If there is no raw frame, CaptureImage()
+  // tells the user.
   return dovrin_can_grabber(source_.handle(), kFormatRgb);
 }
 
@@ -80,7 +81,7 @@ void Snaps::no_still() {
 
 void Snaps::take(bool still, DovrinFormat format) {
   TakenPicture frame = source_.grab(format, still);
-  SetCameraFlag(false, kFlagSnapPending);  // the camera is free again, also while a dialog is open below
+  SetCameraFlag(false, kFlagSnapPending);  // before any dialog opens, so that the camera isn't blocked meanwhile
   if (!frame.image) {
     ui::ask(&source_.view(), source_.why_none(format, still), ui::Ask::Error);
   } else if (format == kFormatRaw) {

@@ -124,7 +124,8 @@ TEST_F(LiveWindow, EveryPictureTellsHowItsOwnFrameWasTaken) {
     }));
   };
   QDateTime before, after;
-  // Delivers the frame that is then saved. The pauses keep other frames out of the time between `before` and `after`.
+  // Delivers the frame that is then saved. The pauses separate its time from the times of other frames, so that only
+  // this frame's time lies between `before` and `after`.
   const auto shoot = [&] {
     platform::pause_ms(5);
     before = QDateTime::currentDateTime();

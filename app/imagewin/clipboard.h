@@ -8,6 +8,7 @@ class CScopeView;
 // Copies the selected rectangle, or the whole picture, with everything that is drawn over it. Returns false if nothing
 // was copied.
 bool copy_image(CScopeView&);
-// Returns Pass if the clipboard holds no image, so that the next row of the command Paste decides.
+// Returns State::Pass if the clipboard holds no image. Then the command Paste is left to app/measure, which can paste
+// shapes.
 State can_paste_image();
 void paste_image();  // opens the image in a new window, and never changes an open image

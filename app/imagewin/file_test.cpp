@@ -164,7 +164,7 @@ TEST_F(FileTest, save_takes_the_file_and_the_container_when_asked) {
   answers.boxes = {Answer::No, Answer::Yes};
   EXPECT_TRUE(SaveWithOptions(view, path("b.bmp")));
   layers(view).bytes = 10;
-  EXPECT_FALSE(save_view(view));  // the user cancels
+  EXPECT_FALSE(save_view(view));  // the user answers Yes, but then cancels the file dialog
   EXPECT_EQ(answers.file_questions.back().start, path("b.zqf"));
 }
 
@@ -266,7 +266,8 @@ TEST_F(FileTest, a_file_that_somebody_else_has_changed) {
   ASSERT_EQ(shell.views().size(), 2u);  // the first window stays, since it may hold the last copy of the old picture
   mine.ReplaceImage(plain(9, 6, 60), "x");
   EXPECT_EQ(shell.active_view()->picture_size().width(), 10);
-  // The newer picture is only replaced if the user answers Yes.
+  // Another program has written the file since `mine` read it. So saving `mine` replaces the file only if the user
+  // answers Yes.
   EXPECT_FALSE(save_view(mine));
   EXPECT_FALSE(save_in_batch(mine));
   EXPECT_EQ(read(path("a.bmp")).image.width(), 10);

@@ -34,8 +34,8 @@ class GridPart : public ViewPart {
 
   TickScale ticks(Zoom) const;
 
-  // Describes the still image that a captured frame was taken from. The still shows the scene at another size than the
-  // live picture, and perhaps more of it.
+  // Tells DrawGridOnFrame() how the live picture lies in a still, if the frame is a still or was cut out of one. A
+  // still shows the scene at another size than the live picture, and perhaps more of it.
   struct Enlarged {
     Zoom zoom;       // zoom from the live picture to the still
     QSize size;      // size of the still

@@ -63,8 +63,8 @@ TEST(Grid, lines_stand_at_the_labelled_ticks) {
   EXPECT_THAT(columns(PackedDib::create(350, 120, 24), {}), ElementsAre(100, 200, 300));
   // If only a part of the picture is captured, the lines keep their places in the picture.
   EXPECT_THAT(columns(PackedDib::create(250, 90, 24), {50, 30}), ElementsAre(50, 150));
-  // The lines stand where the window shows them. In a large picture they are wider, so that they stay visible when the
-  // whole picture is shown reduced.
+  // A captured frame gets the same lines as the window, and their distance depends on the window's zoom. In a large
+  // picture the lines are wider, so that they stay visible when the whole picture is shown reduced.
   CScopeView& large = *shell.open_image({.image = PackedDib::create(3000, 12, 8)});
   large.ZoomTo(30);
   EXPECT_THAT(columns(PackedDib::create(500, 12, 24), {}), ElementsAre(199, 200, 201, 399, 400, 401));

@@ -3,7 +3,7 @@
 #pragma once
 #include <QString>
 
-// Opens the file in a new window, or brings the window that shows it already to the front. Tells the user about a
-// failure.
+// Opens the file in a new window. If a window shows the file already, brings that window to the front instead. Tells
+// the user about a failure.
 bool open_image_file(const QString& path);
 void open_dialog();  // "Open..." opens any number of files of every kind, including videos

@@ -98,7 +98,7 @@ TEST(Originals, stay_until_somebody_replaces_them_by_name) {
       ASSERT_TRUE(open_image_file(path));
       CScopeView& view = *shell.active_view();
       view.ReplaceImage(plain(8, 6, 60), "x");
-      // One of the tested ways, ask_close(), asks about unsaved changes and gets this answer.
+      // This answers the question about unsaved changes, which is only asked if `save` calls ask_close().
       answers.boxes = {ui::Answer::Yes};
       answers.files = {{{copy}}};
       EXPECT_TRUE(save(view));

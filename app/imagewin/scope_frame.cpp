@@ -123,7 +123,7 @@ void CScopeFrame::set_seek_position(int position) {
 
 bool CScopeFrame::ask_close() {
   if (!view_->finish_parts()) return false;
-  // In a live window only shapes and texts over the picture can be lost.
+  // In windows of other kinds than Image, such as live windows, only shapes and texts over the picture can be lost.
   const bool drawn = view_->layers_modified() && !view_->save_layers().empty();
   if (kind_ == Image ? !view_->modified() : !drawn) return true;
   if (has_shell()) shell().activate(this);  // shows the picture that the question is about

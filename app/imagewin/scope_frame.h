@@ -37,7 +37,7 @@ class CScopeFrame : public QWidget {
   QSlider* seek_bar() const { return seek_; }
 
   // The close button, the menu and the program's exit call ask_close first.
-  bool ask_close();  // asks about unsaved changes; returns false if the window stays, also while a part is busy
+  bool ask_close();  // asks about unsaved changes; returns false if the window must stay open
   void close_now();  // closes without any question
   // A frame that is closed while one of its handlers or dialogs is still running disappears at once, but is destroyed
   // only when they have returned.

@@ -73,7 +73,7 @@ void CScopeRuler::paintEvent(QPaintEvent* event) {
       painter.drawLine(top, at, last, at);
       if (!labelled) continue;
       const QString text = scale.label(tick);
-      painter.save();  // the number reads upwards, from below the tick
+      painter.save();  // the number stands below the tick and reads upwards
       painter.translate(painter.fontMetrics().ascent() + 1, at + 3 + painter.fontMetrics().horizontalAdvance(text));
       painter.rotate(-90);
       painter.drawText(0, 0, text);

@@ -17,8 +17,9 @@ ViewMouse to_view_mouse(ViewMouse::Kind kind, const QMouseEvent& event, const Vi
 }
 }  // namespace
 
-// Gives the event to the part that took the last press. Otherwise offers it to the mode's part, and then to the others,
-// the topmost first. Returns whether a part has taken the event.
+// Once a part has taken a press, it gets all mouse events until every mouse button is released. Other events are
+// offered to the part `d->mode`, if there is one, and then to the other parts, the topmost first. Returns whether a
+// part has taken the event.
 bool CScopeView::offer(const ViewMouse& mouse) {
   const Private::Handling handling(*d);
   if (d->grabbed) {
@@ -29,8 +30,8 @@ bool CScopeView::offer(const ViewMouse& mouse) {
   }
   const auto take = [&](ViewPart& part) {
     const bool down = mouse.kind == ViewMouse::Press || mouse.kind == ViewMouse::DoubleClick;
-    // `grabbed` is set before the call of part.mouse, since the part may end the drag there, or open a dialog that
-    // swallows the release.
+    // Sets `grabbed` before the call of part.mouse: if the drag already ends during this call, `grabbed` becomes null
+    // and must stay null.
     if (down) d->grabbed = &part;
     const bool taken = part.mouse(mouse);
     if (!taken && d->grabbed == &part) d->grabbed = nullptr;
@@ -74,7 +75,7 @@ void CScopeView::mouseMoveEvent(QMouseEvent* event) {
     verticalScrollBar()->setValue(verticalScrollBar()->value() + by.y());
     return;
   }
-  if (event->buttons() == Qt::NoButton) {  // the button was released over a menu or a dialog
+  if (event->buttons() == Qt::NoButton) {  // a drag may have ended unnoticed, over a menu or a dialog
     end_hand();
     const Private::Handling handling(*d);
     if (ViewPart* const part = std::exchange(d->grabbed, nullptr)) part->cancel();

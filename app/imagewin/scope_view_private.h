@@ -24,8 +24,8 @@ struct CScopeView::Private {
   bool locked = false;
   double calibration = 0;
   Placing placing;
-  // The calibration that a stretched picture had before it was stretched, converted to the size at which the picture
-  // was opened.
+  // The former calibration of a picture whose width and height were resized by different factors. Such a picture has no
+  // calibration until its proportions are restored. The value is for the size at which the picture was opened.
   double lost_calibration = 0;
   QString path;
   FileStamp stamp;

@@ -82,7 +82,7 @@ void CScopeView::undo_forget(int row) {
   emit history_changed();
 }
 
-// Shows the current entry. undo_step has already set its picture, place and scale.
+// Updates the window after undo_step has changed the current entry and the picture.
 void CScopeView::undo_apply_current() {
   if (d->history.current() < 0) return;
   if (d->history.at(d->history.current())->image) UpdateLayout();

@@ -1,5 +1,6 @@
-// The undo history of one image window. Every entry holds the picture after its command. Images share their pixels
-// until one of them is changed, so an entry takes memory only from the next command's first write on.
+// The undo history of one image window. An entry holds the picture after its command, or no picture if the command has
+// only cut through counted objects. Images share their pixels until one of them is changed, so an entry takes memory
+// only from the next command's first write on.
 #pragma once
 #include <QString>
 #include <QTransform>
@@ -19,7 +20,7 @@ struct Placing {
 };
 
 struct UrEntry {
-  PackedDib image;  // null if the entry is a cut through counted objects, see ViewCount
+  PackedDib image;  // null if the entry is a cut by which the user split counted objects, see ViewCount
   Placing placing;
   QString name;         // has 79 characters at most
   uint64_t number = 0;  // push() numbers the entries of all windows together, in ascending order
@@ -42,7 +43,8 @@ class UrHistory {
   UrEntry* picture();      // returns the current entry or, if it has no image, the nearest earlier entry that has one
   void remove(int index);  // if this is the current entry, the entry before becomes current
   void clear();
-  // Returns how many entries before `end` are cuts through counted objects: these entries have no image.
+  // Returns how many entries before the index `end` are cuts, by which the user has split counted objects. Such entries
+  // have no image.
   int cuts_before(int end) const;
 
  private:

@@ -102,8 +102,8 @@ TEST_F(UndoTest, crop_moves_what_is_drawn_on_the_image) {
   EXPECT_EQ(first_byte(view), 20 ^ 0xFF);
 }
 
-// The picture is moved four times, and some undo entries are removed. Undo must still take back one move after the
-// other, since a single move over the whole distance could change a shape in another way.
+// The picture moves by 1, 2, 3 and 4 pixels, and some of the undo entries are removed. Undo must still take back the
+// four moves one after the other, since a single move over the whole distance could change a shape in another way.
 TEST_F(UndoTest, what_is_drawn_goes_back_step_by_step_through_removed_entries) {
   for (int x = 1; x <= 4; ++x) {
     view.ReplaceImage(plain(20, 20, 1), "turn");
@@ -125,8 +125,8 @@ TEST_F(UndoTest, what_is_drawn_goes_back_step_by_step_through_removed_entries) {
   EXPECT_THAT(moves(), ElementsAre(QPointF(-4, 0), QPointF(-3, 0), QPointF(-2, 0), QPointF(-1, 0)));
 }
 
-// The picture moves by 1, 1 and -1 pixels, with an undo entry for each move. The first two of these entries are then
-// removed at once.
+// The picture moves by 1, 1 and -1 pixels, with an undo entry for each move. Then a single call removes the first two
+// of these entries.
 TEST_F(UndoTest, what_is_drawn_goes_back_through_removed_entries_that_had_the_same_place) {
   for (const int x : {1, 1, -1}) {
     view.ReplaceImage(plain(20, 20, 1), "turn");

@@ -1,4 +1,4 @@
-// Tests zoom, scrolling, selection, parts and closing of image windows.
+// Tests image windows: their size, zoom, scrolling, selection and closing, and the adding of a ViewPart.
 #include <gmock/gmock.h>
 
 #include <QApplication>

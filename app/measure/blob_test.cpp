@@ -39,7 +39,7 @@ void seal(Bytes& blob) {
   std::copy(digest.begin(), digest.end(), blob.begin() + 16);
 }
 
-// Fills two layers with a shape of every class and sub-kind.
+// Creates one shape of every class and sub-kind. The first shapes go into one layer, the others into a second one.
 void fill(FakeWindow& window) {
   window.set.AddLayer("Cells");
   for (const Tool& tool : tools()) {

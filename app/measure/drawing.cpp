@@ -158,7 +158,7 @@ void Drawing::hairline(ColorRef color) {
   set_pen(color, LineStyle::Solid, sizes_.pixel);
 }
 
-// The thinnest lines get square ends, so that corners are closed and lines reach their end points.
+// The thinnest solid lines get square ends, so that corners are closed and lines reach their end points.
 void Drawing::set_pen(ColorRef color, LineStyle style, double width) {
   const Qt::PenStyle line = to_qt(style);
   const bool thin = width <= sizes_.pixel;

@@ -1,4 +1,4 @@
-// Exports of measurements: a report for the browser, a workbook, and the table on printed pages.
+// Exports of measurements: a report for the web browser, a workbook, and the table on printed pages.
 #pragma once
 #include <QStringList>
 #include <vector>
@@ -11,8 +11,9 @@ class CScopeView;
 
 namespace measure {
 
-// Returns the table for printed pages: the visible columns with their titles first, or nothing if there are no
-// measurements. Like the report and the workbook, the table has neither scale bars nor texts.
+// Returns the rows of the table for printed pages: the titles of the visible columns, then a row for each measurement.
+// Returns no rows if there are no measurements. Scale bars and text shapes are left out, as in the report and the
+// workbook.
 std::vector<QStringList> row_texts(const CLayerSet&);
 
 QString report_html(const CLayerSet&);

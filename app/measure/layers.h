@@ -79,8 +79,8 @@ class CLayerSet {
   const std::vector<Shape*>& selection() const { return selection_; }
   Shape* single_selected() const;  // returns null unless exactly one shape is selected
   bool IsSelected(const Shape*) const;
-  // Selects only this shape, or nothing if it is null. With `keep`, the other shapes stay selected. Does nothing if the
-  // shape is selected already.
+  // Selects only this shape, or with `keep` adds it to the selection. Select(nullptr) clears the selection. If the
+  // shape is selected already, the selection doesn't change, even without `keep`.
   void Select(Shape*, bool keep = false);
   void SelectAll();
   void SelectInRect(QRectF image);  // adds the shapes inside the rectangle to the selection

@@ -269,8 +269,8 @@ class Line2 final : public Shape {
   }
 
   Line segment(size_t first) const { return {points[first], points[first + 1]}; }
-  // The segment of point i must stay parallel or perpendicular to another segment. Returns the index of that segment's
-  // first point.
+  // Returns the index of the reference segment's first point. The segment that has point i must stay parallel or
+  // perpendicular to the reference segment.
   static size_t reference(size_t i) { return i < 2 ? 2 : 0; }
   // Returns the direction that a segment must have if its related segment has the direction `other`.
   PointD related(PointD other) const { return sub_kind() == Line2Perpendicular ? across(other) : other; }

@@ -1,4 +1,4 @@
-// The commands and parts of the measurement layers.
+// The commands for measurement layers, and LayersPart, which shows the layers in an image window.
 #pragma once
 #include "app/base/shell.h"
 

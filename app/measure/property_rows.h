@@ -71,7 +71,7 @@ struct PropertyRows {
 
   AppearanceRow& add(PropertyItem);
   void add_label_kind(LabelKind, ShapeKind);
-  void add_number(PropertyItem, int value, int lo, int hi);  // also adds rows for flags and choices
+  void add_number(PropertyItem, int value, int lo, int hi);  // adds a row with a number, a flag or a choice
   void add_colour(PropertyItem, ColorRef value, ColorRef automatic);
 };
 

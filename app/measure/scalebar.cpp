@@ -196,8 +196,8 @@ class Scalebar final : public Shape {
   double fontsize_;  // font size in points
   ColorRef color_, bkcolor_;
   int flags_;
-  double lengthMetres_ = 0;  // if 0, the length is in pixels
-  int lengthPixels_ = -1;    // -1 if the length is in metres
+  double lengthMetres_ = 0;  // the bar's length, if it was given in metres; otherwise 0
+  int lengthPixels_ = -1;    // the bar's length, if it was given in pixels; otherwise -1
 };
 
 }  // namespace

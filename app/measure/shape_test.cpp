@@ -193,7 +193,7 @@ TEST_F(Shapes, moves_stay_on_the_image) {
 TEST_F(Shapes, handles_keep_lines_in_their_relation) {
   FakeWindow window({400, 400});
   Shape* const parallel = window.draw(8, 0, {{100, 100}, {200, 100}, {100, 200}, {200, 200}});
-  parallel->MoveHandleTo(2, {260, 180}, false);  // this makes the line longer and changes nothing else
+  parallel->MoveHandleTo(2, {260, 180}, false);  // this only lengthens the first line, which keeps its direction
   EXPECT_EQ(parallel->points[1], (PointD{260, 100}));
   parallel->BeginHandleDrag(1, true);
   for (const int y : {150, 180}) {  // this turns both lines
@@ -204,7 +204,8 @@ TEST_F(Shapes, handles_keep_lines_in_their_relation) {
   }
   Shape* const perpendicular = window.draw(8, 1, {{100, 100}, {200, 100}, {150, 50}, {150, 150}});
   perpendicular->BeginHandleDrag(1, true);
-  perpendicular->MoveHandleTo(1, {200, 200}, true);  // when this line is upright, the other one becomes level
+  // This line is upright now, from (200, 200) to (200, 100), so the other one must be level.
+  perpendicular->MoveHandleTo(1, {200, 200}, true);
   EXPECT_EQ(perpendicular->points[2].y, perpendicular->points[3].y);
 
   Shape* const foot = window.draw(8, 2, {{100, 100}, {200, 100}, {150, 50}});
@@ -372,8 +373,9 @@ TEST_F(Shapes, labels_say_name_and_value) {
   }
 }
 
-// Files store how far the user has moved a label from a certain spot. For some shapes, labels that nobody has moved now
-// stand elsewhere. A moved label must still be placed from the old spot.
+// If the user has moved a label, the file stores its offset from the label's default place. Some shapes have a new
+// default place for their labels, but the offset still counts from the former one. Otherwise the moved labels of older
+// files would stand elsewhere.
 TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
   g_layer_settings.Auto_Name = true;
   struct Row {
@@ -385,7 +387,7 @@ TEST_F(Shapes, moved_labels_of_older_files_keep_their_places) {
   const Row rows[] = {
       {3, 3, {{120, 150}, {180, 150}}, TextPlace::Right, {154, 150}},
       {3, 5, {{120, 150}, {180, 150}}, TextPlace::Above, {150, 150}},
-      {3, 2, {{120, 100}, {180, 200}}, TextPlace::AboveLeft, {120, 150}},  // an ellipse: label 0 is only its name
+      {3, 2, {{120, 100}, {180, 200}}, TextPlace::AboveLeft, {120, 150}},  // the name of an ellipse with labelled axes
       {10, 4, {{150, 150}, {160, 150}, {150, 230}}, TextPlace::Below, {150, 150}},
       {10, 5, {{100, 150}, {110, 150}, {200, 150}, {210, 150}}, TextPlace::Centred, {150, 150}},
       {1, 0, {{100, 200}, {150, 150}, {200, 200}}, TextPlace::Below, {150, 150}},

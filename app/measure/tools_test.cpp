@@ -352,7 +352,8 @@ TEST_F(Tools, select_drag_and_reshape) {
   EXPECT_FALSE(press_key(window.part, Qt::Key_Left, Qt::ShiftModifier));  // with Shift, this key moves the watermark
   EXPECT_EQ(box->points[0], (PointD{109, 110}));
   EXPECT_EQ(line->points[0], (PointD{19, 300}));
-  // Ctrl moves one of two circles, even if the drag begins where the line between the centres crosses that circle.
+  // With Ctrl, the user can drag one circle of the shape `circles` without the other one. This also works where the
+  // line between their centres crosses the dragged circle.
   window.drag({320, 100}, {310, 110}, Qt::ControlModifier);
   EXPECT_THAT(window.set.selection(), ElementsAre(circles));
   EXPECT_THAT(circles->points, ElementsAre(PointD{250, 100}, PointD{250, 130}, PointD{340, 110}, PointD{340, 140}));
@@ -368,7 +369,7 @@ TEST_F(Tools, select_drag_and_reshape) {
   const QPointF label = line->on_screen.labels[0].rect.center();
   window.drag(label, label + QPointF(30, -20));
   EXPECT_EQ(line->on_screen.labels[0].rect.center(), label + QPointF(30, -20));
-  // Dragging over a place without shapes draws a frame, which selects the shapes inside it.
+  // A drag that begins away from all shapes draws a frame, which selects the shapes inside it.
   window.drag({5, 90}, {230, 320});
   EXPECT_THAT(window.set.selection(), ElementsAre(box, line));
   window.click({5, 5});

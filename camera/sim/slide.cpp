@@ -64,7 +64,7 @@ struct Stain {
 
 struct Cell {
   Outline body, nucleus, nucleolus;
-  float pink, violet, dense;  // amounts of dye: pink and violet in the plasma, dense in the nucleus
+  float pink, violet, dense;  // amounts of pink and violet dye in the plasma; `dense` is the violet dye in the nucleus
 
   float reach() const { return body.radius * 1.45f + 1.5f; }
   void stain(float x, float y, float blur, Stain& to) const {

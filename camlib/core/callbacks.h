@@ -79,7 +79,7 @@ class CameraCallbacks final : public ZentrixImplCallback {
   void call(const Callback<F>& callback, A... arguments) const {
     call(callback.get(), arguments...);
   }
-  void raise(uint32_t event) const;  // passes a ZentrixEvent to the callback or the window
+  void raise(uint32_t event) const;  // passes a ZentrixEvent to the program's event callback or window
 
   void OnExposure() override;
   void OnTempTint(int temperature, int tint) override;

@@ -79,7 +79,7 @@ void without_camera(const char*, void (*close)(HZentrix)) {
   close(nullptr);
 }
 template <class R, class... A>
-void without_camera(const char*, R (*)(A...)) {}  // not called: functions of other types work without a camera
+void without_camera(const char*, R (*)(A...)) {}  // does nothing, since functions of other types need no camera
 
 TEST(Exports, RefuseToWorkWithoutACamera) {
 #define CALL(result, name, arguments) without_camera(#name, name);

@@ -56,8 +56,8 @@ TEST_F(FrameInfo, StaysThatOfTheImageWhateverIsChanged) {
   }
 }
 
-// A thread gets an image from a camera. Then the camera is closed, and another one is opened, often at the same
-// address: the thread must not take the old image for one of the new camera.
+// A thread gets an image from a camera. Then that camera is closed, and another one is opened, whose handle often has
+// the same value. If the thread now asks for the new camera's frame info, it must not get that of the old image.
 TEST(FrameInfos, OfAClosedCameraAreNotTheNextOnes) {
   auto c = std::make_unique<OpenCameraForTest>(u"Usb2CmosF3M1");
   ASSERT_EQ(c->pull_mode(), S_OK);

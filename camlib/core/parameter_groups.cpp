@@ -1,4 +1,4 @@
-// Functions for the named groups of settings.
+// BaseImpl's functions for named groups of camera settings (IZentrixPgt). Each group is a PgtRecord.
 #include "camlib/core/base_impl.h"
 
 HRESULT BaseImpl::get_ProductName(char16_t name[32]) {

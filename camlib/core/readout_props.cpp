@@ -194,7 +194,7 @@ HRESULT BaseImpl::get_RealTime(int* on) {
   return S_OK;
 }
 
-// ---- Functions for the capture library
+// ---- Exposure times for triggers and for video, and recovery from I/O errors
 
 HRESULT BaseImpl::put_ModeExpoTime(int trigger, uint32_t microseconds) {
   return helper_->put_ModeExpoTime(trigger != 0, microseconds);

@@ -12,8 +12,8 @@ uint32_t CameraStream::raw_fourcc(uint32_t index) const {
   return bayer_fourcc(helper_.info().size[index].phase);
 }
 
-// Cuts the frame to the region and bins it, in place. The sums that some cameras measure and send behind the samples
-// stay available.
+// Cuts the frame to the region and bins it, in place. Some cameras send sums of the colours behind the samples; these
+// sums aren't changed, and RawFrame::sums points to them.
 CameraStream::RawFrame CameraStream::prepare(CameraBuffer& slot, bool reduce) {
   const int sample = slot.high_depth ? 2 : 1;
   const RawRect whole{0, 0, size().sent_width(), size().sent_height()};

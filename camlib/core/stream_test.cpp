@@ -270,7 +270,7 @@ TEST(SnapSync, GivesAStillAndEndsWithTheStream) {
 }
 
 TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
-  // "$" makes the library store the settings, and then put_Roi needs no restart.
+  // A camera that is opened with "$" changes its region without a restart of the stream.
   OpenCameraForTest c(u"Usb2CmosF3M1", u"$");
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_EQ(Zentrix_put_Roi(c.camera, 0, 0, 64, 64), S_OK);
@@ -292,8 +292,8 @@ TEST(SnapSync, ShowsTheWholePictureRightAfterARegionIsGone) {
 // ---- When things go wrong
 
 TEST(Disconnected, NothingWaitsForEverAndTheCameraComesBack) {
-  // "$" makes the library store the settings; then put_Roi needs no restart, and must succeed even while the camera is
-  // unplugged.
+  // Because of the prefix "$", put_Roi changes the region without restarting the stream. So it must succeed even while
+  // the camera is unplugged.
   OpenCameraForTest c(u"Usb2CmosF3M1Rev2", u"$");
   ASSERT_EQ(c.pull_mode(), S_OK);
   ASSERT_TRUE(c.wait(ZENTRIX_EVENT_IMAGE));

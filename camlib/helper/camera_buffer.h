@@ -18,7 +18,7 @@ struct Exposed {
 };
 
 struct CameraBuffer {
-  platform::BigBlock buffer;  // null if there was no memory; such a slot is never filled
+  platform::BigBlock buffer;  // null if there was no memory; such a CameraBuffer is never filled
   uint32_t capacity = 0;      // size of buffer in bytes
 
   // The camera object sets the next three fields before the grab.

@@ -1,4 +1,5 @@
-// The camera's data block: its serial number and its defective pixels. Numbers in brackets are sizes in bytes.
+// The camera's data block: its serial number and its defective pixels. A readout row is one of the ways to read the
+// sensor (see MemberInfo::rows); each has its own list of defective pixels. Numbers in brackets are sizes in bytes.
 //
 // Block: offset of the serial number (4) | '2' | size of the unpacked table (4) | table, packed by bzip2 | serial
 //        number (31 characters and a 0)
@@ -93,8 +94,8 @@ std::span<const IspDefect> PLHlperBase::pixel_list(uint32_t row) const {
   return pixel_lists_[row];
 }
 
-// Returns the number of the way in which the sensor is read at this size (see MemberInfo::rows). A size that can be
-// read by binning and by skipping has two such numbers.
+// Returns the index of the readout mode (called "readout row" at MemberInfo::rows) for the size `index`. A size that
+// can be read both by binning and by skipping has a readout mode for each.
 uint32_t PLHlperBase::GetResolutionRow(uint32_t index) const {
   return index == 0 || !has(ZENTRIX_FLAG_BINSKIP) ? index : 2 * index - (skip_ ? 0 : 1);
 }

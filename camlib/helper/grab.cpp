@@ -9,7 +9,7 @@ namespace {
 constexpr int kStillTries = 100;  // number of tries for a still, since the camera may drop some frames
 constexpr int kOldFrames = 2;     // number of frames with the old exposure that may come after a change
 
-// Splits the bytes of a frame into the samples of an area and the sums that some cameras send behind the samples.
+// Splits a frame into its samples and the bytes behind them, in which some cameras send the sum of each colour.
 IspRaw raw_of(std::span<const uint8_t> frame, int width, int height, bool high_depth) {
   const size_t samples = std::min(frame.size(), size_t(width) * size_t(height) * (high_depth ? 2 : 1));
   return {frame.first(samples), frame.subspan(samples)};
@@ -88,9 +88,8 @@ int PLHlperBase::GrabStill(const StillRequest& request) {
   frame.capacity = info_.max_frame;
   if (!frame.buffer || request.index >= info_.previews) return kGrabFailed;
 
-  // A still shows the whole picture. If it has another size than the live picture, the sensor has already been
-  // programmed without a region. At the live size the sensor may still have a region, even if the caller no longer
-  // wants it.
+  // A still shows the whole picture, so a region is removed from the sensor before the grab, and the next live frame
+  // sets it again. Only a still of the live size needs this: the switch to another size has already removed the region.
   const bool region = request.index == index_ && (usb_.roi_pending() || usb_.applied_roi() != RawRect{});
   if (region) usb_.WriteRoi({});
   int code = kGrabNone, old_frames = exposure_factor_ > 1 && request.index == index_ ? kOldFrames : 0;

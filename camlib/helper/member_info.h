@@ -42,11 +42,13 @@ struct MemberInfo {
   uint32_t max_frame;                   // bytes of the largest raw frame, including those behind its samples
   IspRange<uint32_t> exposure;          // in microseconds
   IspRange<uint16_t> gain;              // in percent
-  std::array<uint16_t, 3> wb{};  // gains of red, green and blue at first, where 256 is unity; 0 stands for no gains
+  // Initial white-balance gains of red, green and blue, where 256 is unity; a model that leaves them at 0 starts with
+  // unity.
+  std::array<uint16_t, 3> wb{};
   const ColorMatrix* matrix = nullptr;
   const ToneCurve* tone = nullptr;  // the table that is used until a caller sets one with Zentrix_put_Linear
   bool pulse = true;                // whether opening the device arms the stream, stops it and arms it again
-  struct Grab {                     // How most sensors read a frame.
+  struct Grab {                     // how frames are read from the camera
     uint32_t packet = 0;  // size of a read in bytes; if it is 0, a read takes rows_per_packet rows of the raw frame
     uint16_t rows_per_packet = 0;
     uint16_t extra = 0;        // number of bytes behind the samples

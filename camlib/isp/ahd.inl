@@ -210,7 +210,8 @@ void ahd_refine(const RefineGroup<S>& group, int call, void* memory) {
   static_assert(sizeof(RefineState<T>) <= kRefineStateBytes);
   RefineState<T>& s = *static_cast<RefineState<T>*>(memory);
   const CountTo<n> lanes;
-  // Samples are read three steps before their pixels are refined.
+  // Each step refines one pixel in every row. Samples are read three steps ahead, since a pixel's lower right
+  // neighbour, which is needed too, is itself refined three steps later.
   Vec<T> in[3][n + 3];
   for (int c = 0; c < 3; ++c) {
     for (int i = 0; i < 3; ++i) in[c][i] = s.ahead[c][i];

@@ -14,7 +14,8 @@ constexpr int kOverexposed = 250;  // above this mean level it is unknown by how
 constexpr int kNear = 5;           // the exposure changes if the brightness is at least this many levels off the target
 // Levels by which the mean may differ from frame to frame though neither scene nor exposure has changed.
 constexpr int kNoise = 2;
-// Two neighbouring gains or exposure times of a sensor change the mean level by at most this factor.
+// If a sensor goes from one of its gains or exposure times to the next one, the mean level changes by at most this
+// factor.
 constexpr int kJump = 4;
 // The exposure changes at every third frame at most, since the two frames after a change may still show the old values.
 constexpr uint32_t kStep = 3;
@@ -76,7 +77,7 @@ void step(const IspParams& params, IspSettings& s, AeState& ae, int64_t m, int64
   const double light = 1.0 * s.exposure_time * s.gain;
   AePoint& last = m < target ? ae.dark : ae.bright;
   const bool unmoved = last.light > 0 && std::abs(m - last.mean) <= kNoise;
-  if (!unmoved) last.mean = m;  // otherwise last.mean stays, so that slow changes of the lamp add up
+  if (!unmoved) last.mean = m;  // otherwise the old mean stays, so that a slow drift is noticed after a while
   // Waits for one more frame, since some cameras show a new exposure late.
   if (std::exchange(last.light, light) != light && unmoved) {
     ae.frames = kStep - 1;

@@ -17,7 +17,7 @@ IspParams checked(IspParams p) {
   if (p.raw_width <= 0) p.raw_width = p.width;
   if (p.raw_height <= 0) p.raw_height = p.height;
   p.raw_depth = std::clamp<uint8_t>(p.raw_depth, 8, 16);
-  p.settings = nullptr;  // these settings belong to the caller, and are needed only for the creation
+  p.settings = nullptr;  // the caller may free its settings once the pipeline has been created
   return p;
 }
 

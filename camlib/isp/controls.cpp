@@ -238,7 +238,7 @@ bool isp_ae_rect_shown(const IspPipeline* p) {
   return p && p->snapshot().ae_rect_shown;
 }
 
-// ---- Tone and colours of the picture
+// ---- Settings of the picture, such as tone, colours and orientation
 
 IspSettings isp_settings(const IspPipeline* p) {
   if (!p) return {};
@@ -378,8 +378,7 @@ void isp_send_to_camera(IspPipeline* p) {
   tell_camera(p, kMatrix | kGains | kTone);
 }
 
-// A frame that begins one column further right has phase 1 in place of 0 and 3 in place of 2, and the reverse. One row
-// further, phases 0 and 2 change places, and so do 1 and 3.
+// Phases are numbered so that an odd x swaps 0 with 1 and 2 with 3, and an odd y swaps 0 with 2 and 1 with 3.
 int bayer_phase_for_offset(int phase, int x, int y) {
   return (phase & 3) ^ (x & 1) ^ (y & 1) << 1;
 }

@@ -113,8 +113,8 @@ void MosaicRows<S>::vng(int y, std::array<VngRow<T>, 3>& rows, const VngOps<S, T
     const size_t slot = static_cast<size_t>((y + i) % 3);
     near[static_cast<size_t>(i + 1)] = rows[slot];
     if (std::exchange(prepared_[slot], y + i) == y + i) continue;
-    // Row 1 has no second row above it, so row 0 takes its place. That makes only the gradients of row 1 wrong, and
-    // nothing uses these.
+    // Only one row lies above row 1, so row 0 is passed twice. This makes the gradients of row 1 wrong, but nothing
+    // uses them.
     const S* const above = raw(y + i - 2);
     const S* const four[] = {above ? above : raw(0), raw(y + i - 1), raw(y + i), raw(y + i + 1)};
     ops.prepare(four, m_.width, m_.green(y + i), rows[slot]);

@@ -45,7 +45,8 @@ class RowStore {
   size_t size_ = 0, laid_out_ = 0, used_ = 0;
 };
 
-// The rows on which one thread works while it goes through a band from the first row to the last.
+// Demosaics a frame row by row. Each thread needs an object of its own. Rows should be taken in ascending order, since
+// the object keeps what the next row needs again.
 template <class S>
 class MosaicRows {
  public:

@@ -46,7 +46,8 @@ struct Sensor {
   std::vector<size_t> hot;
 };
 
-// Returns stained cells on a bright ground, or stars and little else.
+// Returns a computed picture: stars on a dark sky if `stars` is set, otherwise stained biological cells on a background
+// of the brightness `ground`.
 Plane scene(bool stars, double ground, std::mt19937& random) {
   Plane light(kPixels, stars ? 6 : ground);
   const auto pick = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };

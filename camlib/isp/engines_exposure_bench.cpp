@@ -34,7 +34,7 @@ struct Scene {
   // Returns the brightness, in levels, that a microsecond gives at the lowest gain.
   std::function<double(int frame)> light;
   double dark = 1;       // factor by which tissue weakens the light, or 1 without tissue
-  double gain_step = 0;  // factor from one gain of the sensor to the next, or 0 if it has all gains
+  double gain_step = 0;  // factor from one gain of the sensor to the next, or 0 if any gain can be set
 };
 
 // A way to control the exposure: a function that gets a raw frame, and returns the exposure for the next one.
@@ -105,8 +105,9 @@ struct Told : IspClient {
   void on_wb_gains(const std::array<int32_t, 3>& g) override { gains = g; }
 };
 
-// Measures one-push white balances on white ground. A balance is wrong if its white is more than 6 of 200 levels off,
-// or if it is refused where nothing is clipped.
+// Prints the share of one-push white balances that go wrong on a white ground. A balance is wrong if red, green and
+// blue of a white at level 200 differ by more than 6 levels afterwards, or if it is refused although no sample is
+// clipped.
 void report_white() {
   int bad = 0, all = 0;
   std::mt19937 random;

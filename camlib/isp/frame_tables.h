@@ -35,7 +35,7 @@ class FrameTables {
   using Tables = std::array<std::vector<T>, 3>;
   Tables<S> raw;  // for black levels, white balance and the linear table
   Tables<S> tone;
-  Tables<S> levels;  // for the levels and the curve
+  Tables<S> levels;  // for `low`, `high` and `curve` of TableInputs
   Tables<S> last;    // for the negative
   // With to_bytes, these tables take the place of `last`. If they are empty, samples are only shifted to 8 bits.
   Tables<uint8_t> bytes;

@@ -466,10 +466,9 @@ TEST(Frame, DarkFieldBelongsToTheSamples) {
   }
 }
 
-// White balance is measured while a dark field is subtracted, and must make the remaining samples of a white object
-// grey. It amplifies red and blue, but not green. So a clipped green sample stays too dark after the subtraction. It
-// must be raised where red and blue are both bright, since white would look purple otherwise, but not where only one of
-// them is bright.
+// White balance must be measured on samples from which the dark field has been subtracted. It amplifies only red and
+// blue, so a clipped green sample is too dark after the subtraction, and a white object would look purple. Therefore
+// green is raised where red and blue are both bright, but not where only one of them is.
 TEST(Frame, WhiteBalanceWithADarkField) {
   constexpr int kSize = 16;
   IspParams params;
@@ -492,8 +491,8 @@ TEST(Frame, WhiteBalanceWithADarkField) {
   EXPECT_EQ(take({100, 255, 255})[1], 235);
 }
 
-// This camera applies a tone to its samples, and so also to the sensor's own signal in them. The dark field must remove
-// this signal even if the camera gets another tone after the capture.
+// The camera applies a tone curve to its samples, and so also to the sensor's dark signal in them. The dark field must
+// remove this signal even if the tone curve has changed since the dark field was captured.
 TEST(Frame, DarkFieldOfACameraWithItsOwnTone) {
   struct Camera : IspClient {
     std::vector<uint16_t> tone;

@@ -67,7 +67,7 @@ bool contains(const PictureRect& outer, const PictureRect& r) {
 }
 
 // Makes the one-push measurements that the graphics processor can't make: the black balance, and also the white balance
-// if the camera itself applies the gains and sends the sums of its colours.
+// if the camera applies the gains itself (IspParams::camera_color).
 void measure_here(IspPipeline& p, const IspRaw& raw, const PictureRect& rect) {
   bool black, white;
   IspGeometry g{rect.width(), rect.height(), &rect, 1};

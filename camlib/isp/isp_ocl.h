@@ -15,6 +15,6 @@ bool isp_ocl_active(const IspPipeline*);
 // that the samples hold; it begins at an even row and column.
 bool isp_upload_frame(IspPipeline*, const IspRaw&, const PictureRect* region, const Taken& taken = {});
 void isp_drop_uploaded(IspPipeline*);
-// Draws the oldest frame that waits, and tells the client what it has measured. Returns nothing if no frame waits, or
-// if the device failed.
+// Draws the oldest frame that waits, and passes its measurements, such as histograms, to the IspClient. Returns the
+// `taken` that isp_upload_frame got with this frame, or nothing if no frame waits or the device failed.
 std::optional<Taken> isp_run_ocl(IspPipeline*);

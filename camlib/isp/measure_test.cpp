@@ -42,7 +42,7 @@ std::vector<uint8_t> mosaic(int phase, uint8_t red, uint8_t green, uint8_t blue)
 
 TEST(Exposure, SettlesOnAScene) {
   const struct {
-    // All in microseconds; per_level is the exposure for one level of brightness at the lowest gain.
+    // These three are in microseconds. per_level is the exposure for one level of brightness at the lowest gain.
     uint32_t start, per_level, longest;
     int most_frames;
     uint16_t gain = 100;
@@ -76,15 +76,15 @@ TEST(Exposure, SettlesOnAScene) {
   }
 }
 
-// In the first cases the light swings by a fifth around its mean, like that of a slide which is moved by hand, and the
-// exposure must follow. In the other cases the light is steady, and the picture must stand still, even where the sensor
-// misses the target, since it can only double its gain.
+// In the first two cases the light swings by a fifth around its mean, as when a slide is moved by hand, and the
+// exposure must follow. In the other cases the light is steady, and the exposure must stop changing. It must do so even
+// if the brightness can't reach the target, because this sensor has only the gains 1, 2 and 4.
 TEST(Exposure, FollowsAMovingSceneAndRestsOnAStillOne) {
   const struct {
     // light is the brightness, in levels, that a millisecond of exposure gives at the lowest gain; swing is the
     // fraction by which the light changes
     double light, swing;
-    size_t delay;  // number of frames until a change shows
+    size_t delay;  // number of frames until a new exposure takes effect
     int most_off;  // levels by which the brightness may be off the target of 200
   } cases[] = {{10, 0.2, 1, 50}, {10, 0.2, 3, 50}, {10, 0, 4, 4}, {0.5, 0, 1, 60}, {0.4, 0, 3, 60}, {0.7, 0, 3, 60}};
   for (const auto& c : cases) {

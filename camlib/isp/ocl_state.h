@@ -1,4 +1,4 @@
-// The state of a pipeline that draws on the graphics processor. Only the files of this folder include this header.
+// The state of a pipeline that runs on the graphics processor. Only the files of this folder include this header.
 #pragma once
 #include <array>
 #include <memory>

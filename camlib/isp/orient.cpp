@@ -24,8 +24,9 @@ void with_format(IspFormat format, F&& f) {
   }
 }
 
-// How rows and columns of a raw frame become those of the picture. A region may lose a row at its edge, so `stretch` is
-// rounded to the nearest whole number.
+// How a raw frame is scaled to the picture's size: the average of `shrink` columns becomes one column, and one row
+// becomes `stretch` rows. For a region, the picture's height may not be an exact multiple of the raw frame's height, so
+// `stretch` is rounded to the nearest whole number.
 struct Resampling {
   Resampling(int from_width, int from_height, int width, int height)
       : shrink(std::max(from_width / width, 1)),

@@ -16,11 +16,12 @@ struct IspTurn {
 // elements of its pixels are not written.
 void turn_picture(IspFormat, const uint8_t* from, int width, int height, const IspTurn&, uint8_t* to);
 
-// Averages columns and stretches rows, for sensors whose raw frames have other sizes than the picture.
+// Scales a picture from the size of the raw frame to that of the output: averages several columns into one, and
+// interpolates missing rows.
 void resample_to_output(IspFormat, const uint8_t* from, int from_width, int from_height, uint8_t* to, int width,
                         int height);
-// Returns a level for each sample of a raw frame of another size than the picture: the level in `levels` of the pixel
-// that is made of this sample.
+// Converts `levels`, which has one level for each pixel of the picture, into one level for each sample of the raw
+// frame, whose size differs. Each sample gets the level of the pixel that is computed from it.
 std::vector<uint8_t> levels_of_samples(const std::vector<uint8_t>& levels, int from_width, int from_height, int width,
                                        int height);
 // Returns the part of the raw frame from which this part of the picture is made.

@@ -5,7 +5,7 @@ struct Quotient {
   typedef double Real __attribute__((vector_size(2 * ROW_BYTES)));
 };
 template <>
-struct Quotient<uint8_t> {  // float is exact enough here, since no quotient comes near the next whole number
+struct Quotient<uint8_t> {  // for 8-bit samples, float's rounding errors never change the whole part of a quotient
   typedef float Real __attribute__((vector_size(ROW_BYTES)));
 };
 

@@ -135,16 +135,17 @@ class Renderer : public IspRenderer {
   std::vector<std::unique_ptr<Scratch<S>>> scratch_;  // scratch_lock_ guards this while rows are drawn
 };
 
-// Whether a curve is applied. The built-in curve is only for USB3 cameras. A caller's own curve is for every camera
-// that may have one.
+// Whether a curve is applied. The built-in curve is only for USB3 cameras. A curve that isp_put_curve has set is for
+// every camera with params.curve_allowed.
 static bool curve_in_use(const IspPipeline& p, const IspState& s) {
   const bool own = p.depth == 8 ? s.curve8 != nullptr : s.curve16 != nullptr;
   return p.params.color && p.params.curve_allowed && !p.params.camera_color && (s.settings.process_flags & kIspCurve) &&
          (own || p.params.usb3);
 }
 
-// Takes the one-push measurements that were asked for, and returns the settings of this frame: later changes belong to
-// the next one. The caller's tables are read under the pipeline's lock, so nobody can take them away meanwhile.
+// Measures the black balance and the white balance in this frame if that was requested. Returns the settings for this
+// frame; later changes take effect in the next one. The caller's lookup tables are copied while the pipeline's lock is
+// held, so that the caller can't replace them meanwhile.
 template <class S>
 IspState Renderer<S>::begin(const IspRaw& raw, const DarkSamples* dark) {
   IspState s;
@@ -262,7 +263,7 @@ std::shared_ptr<const DarkSamples> Renderer<S>::dark_samples(const IspRaw& raw) 
 }
 
 // Adds the frame to the dark field that is being captured. The dark field gets the samples as they were before the
-// camera applied its tone. If the picture has another size than the frame, the dark field has the picture's size.
+// camera applied its tone curve. If the picture has another size than the frame, the dark field has the picture's size.
 template <class S>
 void Renderer<S>::add_to_dark_field(const S* samples) {
   constexpr IspFormat kGrey = IspFormat::Grey16;
@@ -286,10 +287,10 @@ void Renderer<S>::add_to_dark_field(const S* samples) {
 }
 
 // Subtracts the dark field from the raw samples. Returns false if there is no memory. This must come before white
-// balance, tone, levels and curve, since these also change the part of a sample that the sensor itself has added.
+// balance, tone, levels and curve, since these also change the dark level that each sample contains.
 //
-// Later, black balance and linear tables subtract what all samples have in the dark, and turn the lowest ones into 0.
-// This function leaves that part to them; otherwise it would be subtracted twice.
+// Black balance and linear tables run later. They turn the lowest levels into 0, and so subtract the dark level that
+// all samples have in common. This function subtracts only what a sample's dark level has above that.
 template <class S>
 bool Renderer<S>::take_off(const DarkSamples& dark) {
   const size_t width = static_cast<size_t>(f_.width), height = static_cast<size_t>(f_.height);
@@ -304,8 +305,8 @@ bool Renderer<S>::take_off(const DarkSamples& dark) {
     while (table && level < common && table[level + 1] == 0) ++level;
     return level;
   };
-  // The part of a dark level that isn't subtracted here, since black balance or the linear table takes it off later:
-  // for each column of the even rows, and of the odd ones.
+  // The part of the dark level that isn't subtracted here, since black balance or the linear table subtracts it later.
+  // kept[0] has this part for each column of the even rows, and kept[1] for each column of the odd rows.
   std::array kept{std::vector<S>(width), std::vector<S>(width)};
   for (int y = 0; y < 2; ++y) {
     std::vector<S>& row = kept[static_cast<size_t>(y)];

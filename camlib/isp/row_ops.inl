@@ -257,7 +257,7 @@ void load(const S* in, S* out, int width, const S* even, const S* odd, int max) 
   }
 }
 
-// ---- Colours
+// ---- Colours: demosaicing, colour matrix, grey and vignetting
 
 template <class S>
 void bilinear(const S* up, const S* mid, const S* down, int width, int green, S* own, S* greens, S* opposite) {
@@ -384,7 +384,7 @@ void vignet(S* __restrict b, S* __restrict g, S* __restrict r, int width, int dx
   }
 }
 
-// ---- Storing into the picture, where nothing may be written behind a row
+// ---- Storing into the picture, where nothing may be written past the end of a row
 
 template <class S>
 void reverse(const S* row, int width, S* out) {
@@ -419,8 +419,8 @@ struct Interleave {  // Interleaves the colours of 64 pixels, which makes three 
 };
 #elif ROW_BYTES == 32
 struct Interleave {  // Interleaves the colours of 32 pixels, which makes three vectors.
-  // 16 pixels make three parts of 16 bytes. spread moves the bytes of one colour to their places in such a part. merge
-  // then makes the part: it takes every third byte from each of the three colours.
+  // The colours of 16 pixels fill three parts of 16 bytes. spread moves each byte of one colour to the place that it
+  // has in its part. merge then makes one part: it takes every third byte from each of the three colours.
   static INLINE Raw spread(const uint8_t* row, __m128i places) {
     return _mm256_shuffle_epi8((Raw)at(row), _mm256_broadcastsi128_si256(places));
   }

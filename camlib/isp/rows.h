@@ -43,9 +43,10 @@ template <class T>
 struct VngRow {
   T* samples;
   T *own, *opposite;  // for each pixel: the row's colour that isn't green, and the colour that the row lacks
-  // The colour values that the pixels in the rows above and below take from this row. For a red or blue pixel, the
-  // value is its green. For a green pixel, it is the red or blue that the other pixels of its own row have. `straight`
-  // has the values for pixels in the same column, and `diagonal` those for pixels in the neighbouring columns.
+  // The colour value that each pixel of this row gives to its neighbours in the rows above and below. A red or blue
+  // neighbour gets a green value. A green neighbour gets a value of the other colour in the neighbour's row, red or
+  // blue. `straight` has the values for neighbours in the same column, and `diagonal` those for neighbours in the
+  // columns beside it.
   T *straight, *diagonal;
   // Gradients towards the north, northeast and northwest. Those towards the south are found in the row below, as its
   // gradients towards the north. Each gradient towards the east or west is the sum of two values of side.

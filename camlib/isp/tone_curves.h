@@ -67,4 +67,4 @@ inline constexpr ToneCurve kTone8M0 =  // serves the sensors of 8 to 9.8 megapix
                 {255, 255}});
 inline constexpr ToneCurve kTone13M5 =
     tone_curve({{0, 0}, {8, 0}, {10, 1}, {16, 3}, {32, 18}, {64, 54}, {128, 120}, {192, 187}, {224, 224}, {255, 255}});
-inline constexpr ToneCurve kToneCcd = tone_curve({{0, 0}, {11, 0}, {255, 255}});  // serves CCD cameras at USB2 ports
+inline constexpr ToneCurve kToneCcd = tone_curve({{0, 0}, {11, 0}, {255, 255}});  // for CCD cameras with USB 2

@@ -14,8 +14,8 @@ struct DirectCmosSensor {
   // Exposures of more than 65535 lines need a second register: either exposure_high takes the upper bits of the number
   // of lines, or `line` makes the lines longer. A sensor has one of the two registers, or neither.
   uint16_t exposure_high = 0, line = 0;
-  // gain is the register of the first colour's gain, and next_gain the distance to the registers of the other three
-  // colours. Both are 0 if the sensor has one gain for all colours; then the sensor's class writes the gain.
+  // `gain` is the register of the first colour's gain. The registers of the other three colours follow in steps of
+  // next_gain. Both are 0 if the sensor has one gain for all colours; then the sensor's class writes the gain.
   uint16_t gain = 0, next_gain = 0;
   uint16_t (*gain_code)(uint32_t percent) = nullptr;
   double second = 1, third = 1;  // factors by which the gain of the second and of the third colour is multiplied
@@ -35,7 +35,7 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   RawRect NormalizeRoi(const RawRect& wanted) const override;
 
  protected:
-  // ---- Functions that each sensor defines
+  // ---- Functions that the sensor classes override
   virtual bool InitSensor() = 0;  // Runs the whole start sequence. Returns false if the sensor doesn't answer.
   // Is called after mode() has changed, either for a still or for the return to the live picture.
   virtual void ReinitMode(bool still) { (void)still; }
@@ -43,7 +43,7 @@ class CDirectCmosGroup : public PLHlper<CEzusbCmos> {
   // bottom edges lie at multiples of 2.
   virtual int ColumnStep() const { return 2; }
 
-  // ---- Steps from which the sensor classes build the functions above
+  // ---- Functions that sensor classes call in their versions of the functions above
   int mode() const { return mode_; }  // returns the index of the size for which the sensor is programmed
   const ResolutionEntry& size() const { return info().size[static_cast<size_t>(mode())]; }
   RawRect window(const RawRect& region) const;  // returns region, or the full picture if region is all zeros

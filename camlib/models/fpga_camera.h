@@ -23,7 +23,8 @@ struct FpgaSensor {
   Order frame_order = BehindShutter;  // when the frame's length is written during a change of the exposure
 };
 
-// The regions of interest that a camera can send. least_width and least_height are limits at the full size only.
+// The regions of interest that a camera can send. least_width and least_height apply only at the camera's full
+// resolution.
 struct FpgaRegion {
   // Edges of a region lie at multiples of these steps. With 0 the camera always sends the whole picture.
   int step_x = 0, step_y = 0;

@@ -38,7 +38,7 @@ uint16_t gain_usb3_ccd(uint32_t percent, double factor) {
   return code((decibel(percent * factor * 2 / 100) - 5.75) / 0.0358);
 }
 
-// Most of the following sensors amplify in several stages, so the code also tells which stages are on.
+// Most of the following sensors amplify in several stages. Their gain codes also say which of the stages are on.
 
 uint16_t gain_0m3(uint32_t x) {
   const uint32_t c = x < 80 ? 40 : x < 320 ? x * 2 / 5 : x < 640 ? x / 5 + 128 : x <= 1282 ? x / 10 + 384 : 40;
@@ -58,7 +58,7 @@ uint16_t gain_3m1(uint32_t percent) {
   return static_cast<uint16_t>(c >= 1 && c <= 63 ? c : c >= 64 && c <= 127 ? c / 2 + 64 : 15);
 }
 uint16_t gain_usb3_3m1(uint32_t percent) {
-  // Each pair has a code, and before it the highest gain in percent for which the code is used.
+  // Each entry holds the highest gain in percent for which a code is used, and then this code.
   constexpr uint16_t kCodes[][2] = {{103, 6},  {107, 7},  {112, 8},  {117, 9},  {122, 10}, {129, 11},
                                     {136, 12}, {143, 13}, {152, 14}, {161, 15}, {172, 16}, {185, 18},
                                     {199, 20}, {216, 22}, {235, 24}, {259, 26}, {288, 28}};

@@ -34,8 +34,8 @@ TEST(ModelTable, ColourMatricesKeepGreyAsItIs) {
           << platform::to_utf8(row.model.name) << ", row " << i / 3;
 }
 
-// Simulated cameras make their frames as the written registers say. So wrong sizes, packets and identities show in the
-// frames.
+// A simulated camera makes its frames as its registers say. If the library writes wrong values to them, a frame gets
+// the wrong size or brightness, and this test fails.
 TEST(EveryModel, SendsFramesAndStillsAtEverySizeSpeedAndDepth) {
   const auto brightness = [](const SimFrame& f) { return f.exposure_us * f.gain * f.light; };
   std::vector<uint8_t> image;
@@ -164,8 +164,8 @@ TEST(EveryModel, ThatReadsNoRegionsKeepsItsSensorAsItIs) {
   }
 }
 
-// One thread grabs frames while another one changes settings, for the thread sanitizer. The test also checks that each
-// frame fits the registers.
+// One thread grabs frames while another one changes settings, so that the thread sanitizer can find data races. No grab
+// may fail until the test stops the stream.
 TEST(EveryModel, TakesSettingsFromOtherThreadsWhileItStreams) {
   for (const ModelTableEntry& row : model_table()) {
     SCOPED_TRACE(platform::to_utf8(row.model.name));

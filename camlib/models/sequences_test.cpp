@@ -98,8 +98,10 @@ std::string lines_of(std::span<const SimRequest> trace, const Bus& bus) {
   return all;
 }
 
-// ---- The steps that the tests compare. Before them each camera exposes for 10 ms at 100 % gain and the model's
-// standard speed, and skips pixels.
+// ---- The steps whose requests the tests compare
+//
+// Before the first step, each camera has an exposure time of 10 ms, a gain of 100 % and the model's standard speed.
+// Models that can either bin or skip pixels skip them.
 
 using Action = std::function<void(TestCamera&)>;
 const Action kRecover = [](TestCamera& c) { c.helper->usb().RecoverFromError(kGrabRecoverable); };
@@ -134,7 +136,7 @@ struct Step {
 struct Camera {
   const char16_t* model;
   Bus bus;
-  uint32_t index;               // index of the live size
+  uint32_t index;               // index of the picture size that is passed to StartSensor()
   std::string open{}, start{};  // an empty text isn't compared
   std::vector<Step> steps{};
 };

@@ -30,7 +30,8 @@ typedef struct {
 } Parameters;
 
 // Red lies where x has the parity RED_X and y the parity RED_Y. Blue lies where both have the other parity, and green
-// lies elsewhere.
+// lies elsewhere. The letters of a pattern's name go down the columns: BAYER_GBRG has G R in the first row and B G in
+// the second.
 #if defined BAYER_GBRG
 #define RED_X 1
 #define RED_Y 0

@@ -13,7 +13,7 @@ std::string ocl_kernel_source();
 
 // The parameters of one run. Rectangles are in pixels of the full frame; switches are 0 or 1.
 struct OclParameters {
-  PictureRect frame;  // The part that the frame buffer holds. It begins with the same colours as the full frame.
+  PictureRect frame;  // The part that the frame buffer holds. Its Bayer pattern must begin like that of the full frame.
   PictureRect white_area, black_area;
   int32_t unused = 0;
   int32_t linear = 0, negative = 0, count = 0, sum_white = 0, sum_black = 0, levels = 0, flip_x = 0, flip_y = 0;
@@ -37,7 +37,7 @@ using OclMatrix = std::array<int32_t, 9>;
 // The beginning of the statistics buffer. Behind these sums it has four histograms of T_MAX + 1 counts, with 32 bits
 // each: red, green, blue and luma. They are counted before the levels are applied.
 struct OclSums {
-  std::array<uint64_t, 3> white;  // sums of red, green and blue within the white area, before any table
+  std::array<uint64_t, 3> white;  // sums of red, green and blue within the white area, before any table is applied
   uint64_t clipped;               // number of clipped samples within the white area
   uint64_t unused;
 };

@@ -69,5 +69,5 @@ class OclPipeline {
   cl_kernel kernel_ = nullptr;
   cl_mem image_ = nullptr, parameter_buffer_ = nullptr, table_buffer_ = nullptr, statistics_buffer_ = nullptr;
   std::array<cl_mem, kFrameBuffers> frames_{};
-  void* mapped_ = nullptr;  // where the texture is mapped, so that its owner may read it; null while a frame is drawn
+  void* mapped_ = nullptr;  // the caller's texture, mapped for reading; null while the device draws into it
 };

@@ -8,13 +8,13 @@ namespace {
 
 struct SimUsb2Ccd {
   struct Mode {
-    int q;  // value of FPGA register 4, by which the modes differ
+    int q;  // value that FPGA register 4 has in this mode
     int width, height;
     int phase = 0, fields = 1;
     int exposed_line = 0;  // number of clocks in a line, or 0 if the FPGA's line register holds it
     double light = 1;      // how many times as much light a pixel gets as at the full size
   } modes[2];
-  double gain;  // amplification at which the camera's gain counts as 1
+  double gain;  // amplification in the front end when the camera's gain is 1
   bool triggers = false;
 };
 

@@ -1,4 +1,5 @@
-// USB3 cameras with a CCD. Their registers have 32 bits, written with requests 0x0D and 0x0E and read with 0x0C.
+// USB3 cameras with a CCD. Their registers have 32 bits: request 0x0D writes the high half, then 0x0E the low half.
+// Request 0x0C reads a whole register.
 #include <algorithm>
 #include <cmath>
 

@@ -53,16 +53,16 @@ class Sensor4M9 : public SimBoard {
   }
 };
 
-// The values of a sensor of 8 megapixels or more. An FPGA may cut off columns and rows on the right and at the top.
+// A sensor of 8 megapixels or more. An FPGA, if the camera has one, cuts off columns on the right and rows at the top.
+// `full` has the sizes after that.
 struct LargeUsb3Sensor {
   int identity, phase;
-  int column, row;  // place of the first pixel
-  int full[3][2];   // width and height of each mode
+  int full[3][2];  // width and height of each mode
 };
-constexpr LargeUsb3Sensor k8M5{0x2C00, 0, 72, 8, {{3328, 2548}, {1664, 1272}}};
-constexpr LargeUsb3Sensor k9M8{0x2C00, 0, 72, 8, {{3584, 2746}, {1792, 1372}, {896, 680}}};
-constexpr LargeUsb3Sensor k13M5{0x2E00, 0, 288, 32, {{4096, 3286}, {2048, 1644}, {1024, 822}}};
-constexpr LargeUsb3Sensor k18M1{0x0050, 0, 8, 8, {{4912, 3684}, {2456, 1842}, {1228, 922}}};
+constexpr LargeUsb3Sensor k8M5{0x2C00, 0, {{3328, 2548}, {1664, 1272}}};
+constexpr LargeUsb3Sensor k9M8{0x2C00, 0, {{3584, 2746}, {1792, 1372}, {896, 680}}};
+constexpr LargeUsb3Sensor k13M5{0x2E00, 0, {{4096, 3286}, {2048, 1644}, {1024, 822}}};
+constexpr LargeUsb3Sensor k18M1{0x0050, 0, {{4912, 3684}, {2456, 1842}, {1228, 922}}};
 
 double gain_of(int code) {
   return (code & 0x7F) * (1 << (code >> 7 & 1)) * (1 << (code >> 8 & 1)) * (code >> 12) / 105.0;

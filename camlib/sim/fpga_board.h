@@ -18,11 +18,11 @@ struct SimSensor {
     uint16_t number;
     bool of_fpga;
     int values[3];
-  } mode{};  // The register of the mode, and its value for each mode. With number 0 the sensor has one mode.
+  } mode{};  // The register of the mode, and its value for each mode. If `number` is 0, the sensor has only one mode.
   struct Mode {
     int width, height;  // size of the sensor's full picture
     double clocks;      // clock cycles in a microsecond
-    int unit = 0;       // number of pixels that count as one in the FPGA's window, or 0 if the window isn't written
+    int unit = 0;       // x and width of the FPGA's window count steps of this many pixels; 0 if the window isn't used
     int x = 0, y = 0;   // position of the FPGA's window when it shows the full picture; x counts steps of `unit` pixels
     double light = 1;   // how many times as much light a pixel gets as at the full size
   } modes[3];
@@ -45,7 +45,7 @@ struct SimFpga {
   uint8_t version = 1;       // version of the board
   uint16_t thermometer = 0;  // register of the thermometer
   uint8_t extra = 4;         // number of bytes behind the samples
-  bool framed = false;       // whether boards from version 1 on send the same word before and behind the samples
+  bool framed = false;       // whether a board of version 1 or later sends the frame's number before the samples
   bool isp = false;          // whether the camera has an image processor
 };
 

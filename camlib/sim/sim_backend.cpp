@@ -1,4 +1,4 @@
-// The back end of the library with simulated cameras.
+// The back end for simulated cameras. The library zentrix_sim contains it in place of the one for real cameras.
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -15,10 +15,10 @@ SIM_FAMILIES
 
 namespace {
 
-// Returns the cameras that are plugged in if ZENTRIX_SIM isn't set. There is one of each kind: a plain one, one with
-// deep samples, a cooled one with triggers, the last two also in monochrome, one that can bin and skip, and one with a
-// guide port. Programs open the first camera. If the subject is the slide, the deep camera comes first, since its tone
-// curve keeps a bright field bright.
+// Returns the cameras that are plugged in if ZENTRIX_SIM isn't set: a plain one, one with deep samples, a cooled one
+// with triggers, monochrome versions of the deep and the cooled one, one that can bin and skip, and one with a guide
+// port. Programs open the first camera. If the subject is the slide, that is the deep one, since its tone curve keeps a
+// bright field bright.
 std::string usual_cameras() {
   const bool slide = sim::Setting::of_environment().subject == sim::Subject::Slide;
   return std::string(slide ? "Usb3SonyCmos2M3Alt,Usb2CmosF3M1" : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt") +

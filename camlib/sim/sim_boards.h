@@ -1,5 +1,5 @@
-// The lists of models with their simulated boards. The back end finds the lists by the names of their files:
-// boards_usb2ccd.cpp has the function usb2ccd_boards().
+// Each file boards_NAME.cpp defines a function NAME_boards(), which returns a list of camera models with their
+// simulated boards. The build finds these files by their names, and sim_backend.cpp calls all these functions.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -7,7 +7,7 @@
 #include "camlib/sim/sim_camera.h"
 
 struct SimModel {
-  // Name of the camera model; its second row in the model table, for USB2 ports, uses the same simulated board.
+  // The model's name, as in MemberInfo. A USB3 camera has the same simulated board at a USB2 port.
   std::u16string_view name;
   std::unique_ptr<SimBoard> (*make)();
 };

@@ -53,7 +53,8 @@ class SimBoard {
   // Returns the frame that the registers ask for, or one of width 0 if they ask for none.
   virtual SimFrame frame(const SimRegisters&) const = 0;
   virtual uint32_t identity(uint8_t request, uint16_t number) const { return (void)request, (void)number, 0u; }
-  // Is called after a write, or after a restart of the sensor (number 0).
+  // Is called after a write to the register `number`, and after a restart of the sensor. After a restart, `request` is
+  // kRequestSensorRestart and `number` is 0.
   virtual void written(SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) {}
   // Returns the number of frames that this write triggers, in place of those that were still to come. Returns nothing
   // if the write is no trigger.

@@ -121,8 +121,8 @@ UsbError SimCamera::answer(const UsbRequest& request, uint16_t value, uint16_t i
       return kUsbOk;
     }
     case kRequestRead: {
-      // kRequestRead only reads when data comes in. Sent as an outgoing request, it sets the speed of the sensor of
-      // 1280 x 1024 pixels.
+      // As an IN request, kRequestRead reads a register. As an OUT request, it sets the speed of the sensor of 1280 x
+      // 1024 pixels.
       if (!request.in) return write(code, 0, index), kUsbOk;
       const uint32_t v = registers_(data.size() == 2 ? kRequestRead : kRequestWrite, index);
       return reply({static_cast<uint8_t>(v >> 8), static_cast<uint8_t>(v), kAcknowledged});

@@ -1,7 +1,7 @@
-// Makes the raw frames of the simulated cameras from a scene (camera/sim/scene.h). With Subject::Chart they show colour
-// patches, a grey wedge, fine lines and a moving bar, without noise. The wedge lies in the middle, where white balance
-// and exposure measure at first. The first samples of a frame hold its number, except with Subject::Slide. The same
-// spot looks the same at every size and in every region.
+// Makes the raw frames of the simulated cameras from a scene (camera/sim/scene.h). With Subject::Chart the frames show
+// colour patches, a grey wedge, fine lines and a moving bar, without noise. The wedge lies in the middle, where white
+// balance and exposure are measured by default. The first samples of a frame hold its number, except with
+// Subject::Slide. A spot of the scene looks the same at every size and in every region.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -39,10 +39,10 @@ struct SimFrame {
   uint32_t header = 0;                  // number of bytes before the samples; they contain the frame's number
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // the rows are sent in this many fields: with 2, every second row first
-  int row = 0;  // number of the readout row (see MemberInfo::rows), which has its own defective pixels
+  int row = 0;  // index of the way to read the sensor (see MemberInfo::rows); each way has its own defective pixels
   double exposure_us = 0, gain = 1;
   double light = 1;    // how many times as much light a pixel gets as at the full size
-  double line_us = 0;  // length of a line in microseconds: the sensor is exposed for whole lines
+  double line_us = 0;  // time in microseconds for reading out one row; exposure_us is a multiple of it
   // The blue, green and red that the sensor makes of white; monochrome sensors use the green.
   std::array<double, 3> white{0.70, 1.00, 0.60};
   std::shared_ptr<const SimLook> look;
@@ -87,7 +87,8 @@ class SimScene {
   std::vector<size_t> stuck_;  // byte offsets of defective pixels, in rising order
   std::vector<sim::Pixel> warm_;
 
-  // Has for each of SimLook's areas and each region of the chart the sums of blue, green and red over one row.
+  // sums_[i][r] has the sums of blue, green and red in one row of the chart's region r, from the left to the right edge
+  // of SimLook::areas[i].
   std::array<std::array<std::array<double, 3>, kRegions>, 2> sums_;
   // Holds an even and an odd row for each region. All other rows of the region look like one of these two.
   std::array<std::array<std::vector<uint8_t>, 2>, kRegions> rows_;

@@ -58,10 +58,11 @@ class CEzusb : public virtual SensorProgram {
   uint16_t product_id() const { return product_; }
 
   // Opens the device, takes memory for buffers, and does self-check and handshake. If pulse is true, it then writes 1,
-  // 0 and 1 to the stream control. Closes everything again on failure. The camera doesn't count as opened yet: the
-  // helper calls mark_opened when the sensor answers, too.
+  // 0 and 1 to the stream control. Closes everything again on failure. After success, is_opened() still returns false
+  // until PLHlperBase::Open has called mark_opened().
   bool Open(bool pulse);
-  void Close();       // stops the stream; further calls do nothing
+  // Stops the stream, closes the device and frees the buffers; does nothing if the device is closed already.
+  void Close();
   bool OpenHandle();  // opens only the device, without buffers and handshake
   void ReleaseHandle();
   bool is_opened() const { return opened_; }
@@ -92,22 +93,23 @@ class CEzusb : public virtual SensorProgram {
     return true;
   }
 
-  // ---- The region of interest, in the full raw frame of the present size. A rectangle of zeros stands for no region.
+  // ---- The region of interest. Its coordinates are pixels of the full raw frame at the present resolution. A
+  // rectangle of zeros stands for no region.
   bool put_roi(const RawRect&);  // takes effect with the next frame; returns false if nothing changes
   void clear_roi();
   RawRect requested_roi() const;
   RawRect applied_roi() const;
   RawRect sensor_window() const;  // the part that the camera sends for the region, or zeros for the full frame
   bool roi_pending() const;
-  void mark_roi_pending();  // makes the next frame write window and line timing anew
+  void mark_roi_pending();  // window and line timing are written to the sensor again before the next frame
   void ApplyRoi();          // writes the region to the sensor at once
 
   // ---- The trigger
   ZentrixTrigger trigger_mode() const { return trigger_mode_; }
   void put_trigger_mode(ZentrixTrigger mode) { trigger_mode_ = mode; }
 
-  // ---- Errors. If `on` is true, Grab returns kGrabRecoverable for an I/O error from which the model can recover, at
-  // most every 30 s.
+  // ---- Errors. If `on` is true, Grab returns kGrabRecoverable instead of kGrabFailed after an I/O error from which
+  // the model can recover, but not twice within 30 s.
   void put_notify_io_error(bool on) { notify_io_error_ = on; }
 
   bool OnGrabPacket(const GrabPacket&) override;
@@ -124,7 +126,8 @@ class CEzusb : public virtual SensorProgram {
   bool bFX3WritePanasSPI(uint16_t reg, uint16_t value);
   bool bFX3WriteSonyI2C(uint16_t reg, uint16_t value);
   bool bFX3WriteAD9928(uint16_t reg, uint32_t value);
-  bool WriteReg24(uint16_t reg, uint32_t value);  // reg has 12 bits, value has 28
+  // Writes a register of a CCD's front end: sends 12 bits of reg and 28 bits of value.
+  bool WriteReg24(uint16_t reg, uint32_t value);
   bool bFX2WriteResMode(uint16_t mode);
   bool bFX3DMAClear();
   bool ReadReg32(uint16_t reg, uint32_t* value);
@@ -213,7 +216,7 @@ class CEzusbCmos : public CEzusb {
   uint8_t read_request_ = kRequestRead, write_request_ = kRequestWrite;
 };
 
-// Cuts a part out of a frame, in place. The `trailing` bytes behind the samples move along. Returns the new size, or 0
-// if the part is refused.
+// Crops a frame to `part`, in place. The `trailing` bytes behind the samples are kept, and follow the remaining
+// samples. Returns the new size in bytes, or 0 if `part` isn't inside the frame or `frame` has too few bytes.
 size_t crop_frame_in_place(std::span<uint8_t> frame, int width, int height, const RawRect& part, int sample_bytes,
                            size_t trailing);

@@ -44,7 +44,7 @@ enum CameraRequest : uint8_t {
   // The pulse's direction is added to this code, or 4 to end the pulse. The request's value and index give its length:
   // value * 30 + index milliseconds.
   kRequestGuidePulse = 0x82,
-  kRequestGamma = 0xD9,          // writes 1024 entries of a table
+  kRequestGamma = 0xD9,          // writes a part of the gamma table: 1024 entries
   kRequestRegisterBlock = 0xDA,  // does four register writes in one request
   kRequestUartRead = 0xEB,
   kRequestUartWrite = 0xEC,
@@ -53,14 +53,17 @@ enum CameraRequest : uint8_t {
   kRequestEepromRead = 0xEF,
 };
 constexpr uint16_t kControlIndex = 0x0F;
-constexpr uint8_t kHandshakeCodes = 32;  // how many codes, from kRequestChallenge or kRequestAnswer on, mean the same
+// The codes from kRequestChallenge to kRequestChallenge + 31 all stand for the same request. So do the 32 codes from
+// kRequestAnswer on.
+constexpr uint8_t kHandshakeCodes = 32;
 
 // Returns the mask for a scrambled request. The value and index fields travel combined with this mask by exclusive-or.
 constexpr uint16_t session_mask(uint16_t session) {
   const uint32_t x = (session + 0x5A17u) * 0x9E35u;
   return static_cast<uint16_t>(x ^ x >> 11);
 }
-// Returns the same kind of mask for the bytes of a front-end register write.
+// Returns the mask for a kRequestFrontEnd request. Each of its data bytes travels combined with this mask by
+// exclusive-or.
 constexpr uint8_t byte_mask(uint16_t session) {
   const uint16_t m = session_mask(static_cast<uint16_t>(~session));
   return static_cast<uint8_t>(m ^ m >> 8);

@@ -77,7 +77,7 @@ class SensorProgram {
   virtual void RecoverFromError(int /*code*/) {}
 
   // ---- The stream ends
-  virtual void StopSensor() {}  // every sensor overrides this: its function stops the sensor and closes the transport
+  virtual void StopSensor() {}  // every sensor overrides this to stop the sensor and close the transport
 
  protected:
   ~SensorProgram() = default;

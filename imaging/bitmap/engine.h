@@ -14,8 +14,9 @@
 enum DibChannel { kDibRed = 1, kDibGreen = 2, kDibBlue = 3, kDibLuminance = 4 };
 
 int dib_palette_size(const PackedDib& image);  // returns the size in bytes of the table's entries that are in use
-int dib_is_color(const PackedDib& image);      // returns 0 if there is no image, or if every entry of its table is grey
-bool is_grey8_dib(const PackedDib& image);     // whether the image has 8 bits and no colours
+// Returns 1 if the image has 24 bits, or a colour table that isn't only grey; else 0.
+int dib_is_color(const PackedDib& image);
+bool is_grey8_dib(const PackedDib& image);  // whether the image has 8 bits and no colours
 // Prepares an image for filters, which treat the values of pixels as levels. In a grey image, these values may be only
 // indexes into its table, for example after a change of tone. Such an image gets 8 bits and a table from 0 to 255, so
 // that its pixels are levels. An image with colours in its table gets 24 bits. The image looks the same as before.

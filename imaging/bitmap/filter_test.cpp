@@ -208,7 +208,8 @@ TEST(Equalize, Tiles) {
     EXPECT_EQ(dib_equalize_tiles(tiled, mapping, 56), Result::Done);
     EXPECT_EQ(values_of(tiled), values_of(whole));
   }
-  // Tiles are counted from the top left, and each one is equalized by itself. The last ones reach to the edges.
+  // The tiles begin at the top left, and each one is equalized by itself. The tiles of the last column and the last row
+  // are larger, since they take the rest of the image.
   for (const int depth : {8, 24}) {
     for (const DibEqualization mapping : {kEqualizeLinear, kEqualizeBestFit}) {
       PackedDib image = random_image(25, 17, depth);

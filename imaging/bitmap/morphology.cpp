@@ -25,8 +25,9 @@ template <class Best>
 ROW_FUNCTION void join_three(const uint8_t* a, const uint8_t* b, const uint8_t* c, int count, uint8_t* __restrict out) {
   for (int i = 0; i < count; ++i) out[i] = Best()(Best()(out[i], a[i]), Best()(b[i], c[i]));
 }
-// Pixels whose result is kNone keep their old value. This makes a difference only for elements without a point at their
-// anchor: with such a point, the old value is kNone, too.
+// Gives pixels whose result is kNone their old value back. This matters only for structuring elements that don't
+// contain their anchor. All others compare the old value, too, so their result is kNone only if the old value was
+// kNone.
 template <class Best>
 ROW_FUNCTION void keep_row(const uint8_t* old, int count, uint8_t* __restrict out) {
   for (int i = 0; i < count; ++i) out[i] = out[i] == Best::kNone ? old[i] : out[i];

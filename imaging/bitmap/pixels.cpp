@@ -29,8 +29,8 @@ Result map_rows(PackedDib& image, const ByteTable& blue, const ByteTable& green,
   return Result::Done;
 }
 
-// Returns the counts of all rows together. count(y, counts) adds the pixels of row y to `counts`, whose values are
-// uint32_t.
+// Returns N histograms of the whole image. count(y, counts) must add the pixels of row y to the N histograms in
+// `counts`.
 template <size_t N, class F>
 std::array<Counts, N> count_rows(int height, const F& count) {
   std::array<Counts, N> total{};

@@ -1,5 +1,5 @@
-// Helpers for the files of the bitmap engine: depths, colour tables, and functions that map or count all values of an
-// image.
+// Helpers for code that works on the pixels of a PackedDib: depths, colour tables, and functions that map or count all
+// values of an image.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -88,10 +88,10 @@ std::array<Counts, 3> count_colours(const PackedDib& image);
 // Returns the number of pixels with each index, at 1, 4 and 8 bits.
 Counts count_indexes(const DibView& view);
 
-// Returns the levels between which a channel is to be stretched. Let n(v) be the number of samples with the value v or
-// less. `low` is the smallest v with n(v) > low_count, or 0 if there is none. `high` is the largest v with n(v) <=
-// high_count, or 255 if there is none. But if high_count is at least the number of all samples, `high` is the largest
-// value that occurs.
+// find_levels returns the levels between which a channel is to be stretched. Let n(v) be the number of samples with the
+// value v or less. `low` is the smallest v with n(v) > low_count, or 0 if there is none. `high` is the largest v with
+// n(v) <= high_count, or 255 if there is none. But if high_count is at least the number of all samples, `high` is the
+// largest value that occurs.
 struct Levels {
   int low, high;
 };

@@ -32,7 +32,8 @@ inline Colour colour_of(const PackedDib& image, int x, int y) {
   return {p[2], p[1], p[0]};
 }
 
-// Returns an image whose padding bytes have a pattern, so that tests notice a result which depends on the padding.
+// Returns an image whose bytes are filled with a pattern. make24 and make_indexed then set the pixels, but leave the
+// pattern in the padding of the rows. So tests notice a result that depends on the padding.
 inline PackedDib empty(int width, int height, int bits) {
   PackedDib image = PackedDib::create(width, height, bits);
   const DibEdit edit = image.edit();

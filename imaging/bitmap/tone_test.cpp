@@ -134,7 +134,7 @@ TEST(Tone, AutomaticStretches) {
   EXPECT_EQ(dib_auto_contrast(flat, 0.005, 0.995), Result::Unchanged);
   EXPECT_TRUE(flat.shares_with(before));
 
-  // All channels are stretched in the same way, whether pixels or indexes hold the colours.
+  // All three channels are stretched alike, in pictures with 24 bits as well as in those with a colour table.
   const auto level = [](int x) { return 50 + x; };
   PackedDib colour = make24(100, 3, [&](int x, int) { return Colour{level(x), 60, 70}; });
   EXPECT_EQ(dib_auto_contrast(colour, 0.005, 0.995), Result::Done);

@@ -24,7 +24,7 @@ struct EdfPair {
   double angle = 0;
 };
 
-constexpr int kSmall = 256;  // longest side in pixels of the level at which every shift is tried
+constexpr int kSmall = 256;  // every shift is tried at the finest pyramid level with sides of at most this many pixels
 constexpr int64_t kNever = int64_t{1} << 60;
 constexpr double kDegree = std::numbers::pi / 180;
 
@@ -268,7 +268,8 @@ EdfMove move_of(const EdfPair& pair) {
   return {static_cast<double>(pair.scale) * turn, std::complex<double>(pair.dx, pair.dy) / 2. * turn};
 }
 
-// Writes for each group of 2 x 2 pixels the mean of their brightness. a and b are two rows whose columns are in order.
+// Writes the mean brightness of each group of 2 x 2 pixels. a and b are two neighbouring rows, whose columns
+// order_columns() hasn't sorted yet.
 ROW_FUNCTION void halve_brightness(const uint32_t* a, const uint32_t* b, int count, float* __restrict out) {
   constexpr uint32_t kEven = 0x00FF00FF;
   for (int i = 0; i < count; ++i) {
@@ -287,12 +288,12 @@ struct EdfAligner::State {
   const std::function<void()> check;
   Pyramid current{geometry.plane}, previous{geometry.plane};
   std::unique_ptr<Pyramid> turned = max_angle > 0 ? std::make_unique<Pyramid>(geometry.plane) : nullptr;
-  const size_t finest = level_within(1024);        // the finest level at which images are searched
+  const size_t finest = level_within(1024);        // the finest level that the search for an image's shift uses
   EdfPair start;                                   // the shift, in pixels of the plane, with which the search begins
   std::vector<std::pair<EdfPair, int64_t>> tried;  // the moves that were tried at the present level, with their costs
 
-  // The level of the details by which images are laid over each other exactly. Noise is blurred away there, and so is
-  // all that only the finest level could show.
+  // The pyramid level at which the details of the images are compared for their exact alignment. It is coarser than
+  // `finest`, so that noise is blurred away, along with the finest details.
   const size_t detailed = finest + 1;
   std::vector<EdfMove> moves;  // moves of all images against the first one, in pixels of the level `detailed`
   std::vector<size_t> scenes;  // has for each image the number of the first one that shows the same thing
@@ -405,7 +406,8 @@ struct EdfAligner::State {
     return {found.dx << level, found.dy << level};
   }
 
-  // Returns the details of the present image. Its columns must still be in order.
+  // Returns the details of the present image. Call this before order_columns(), which moves the image's columns to
+  // other places.
   cv::Mat1f details() const {
     const Level& level = current.levels[finest];
     // The image is cut out of the plane, whose margin only mirrors it.
@@ -441,12 +443,12 @@ struct EdfAligner::State {
     return best.move;
   }
 
-  // Finds how the present image lies against the first image of the stack. `image` has its details. It is laid over the
-  // image in `key`, as long as both show the same details. If each image were laid over its neighbour instead, errors
-  // would add up.
+  // Adds the present image's move against the first image of the stack to `moves`. `image` holds the details of the
+  // present image. The move is measured against the image in `key`, which is replaced only when the details have become
+  // too different. If each image were measured against the one before it, errors would add up.
   //
-  // Returns whether the next image is to be compared with this one. Returns false for a single image that shows
-  // something else, such as one without light: the next image is then compared with the one in `before`.
+  // Returns whether the present image must replace the one in `previous`, with which the next image is compared.
+  // Returns false for a single image that shows something else than those before it, such as one without light.
   bool follow(const cv::Mat1f& image) {
     constexpr double kSame = 0.7;
     // Images that are less alike than this show different things. Images of one thing reach 0.3 or more, even in a
@@ -495,8 +497,9 @@ struct EdfAligner::State {
     const EdfFit start = refiner.at(moves[key.number].back().then(moves.back()).then(step));
     check();
     const EdfFit moved = refiner.near(start).value_or(start);
-    // Between whole pixels an image is a little softer, which makes it more like a blurred one. The opposite move gains
-    // as much by this, so such a gain doesn't pass for a move of the stack.
+    // A move by a fraction of a pixel softens the image. This alone can make it more like the key image, if that one is
+    // blurred. The opposite move softens it just as much. So `still` is the better result of no move and the opposite
+    // move, and only a real move of the stack gives a clearly better one.
     const double still = std::max(refiner.at({}).alike, refiner.at(moved.move.back()).alike);
     return {moved, refiner.alike_unscaled(moved), still};
   }
@@ -585,9 +588,9 @@ void EdfAligner::add(const EdfFrame& frame) {
 // changes of scale, and these would add up to a result of another size. Since blur never passes for a shift, a smaller
 // gain is enough if it comes without a change of scale.
 std::vector<EdfPlace> EdfAligner::places(size_t reference) const {
-  // Without a change of scale, the images of a still stack gain 5 percent at most. In a drift by 0.3 pixels a plane
-  // they gain 9 percent, even if the focus changes much. With any move, a single image of a still stack gains 0.04 at
-  // most.
+  // kUnscaled and kKnock tell whether the images have really moved. If they haven't, unlike_unscaled is at least 95
+  // percent of unlike_still, and most_gained is at most 0.04. If they drift by 0.3 pixels from one image to the next,
+  // unlike_unscaled is 91 percent of unlike_still, even if the focus changes much.
   constexpr double kPlainly = 0.9, kUnscaled = 0.94, kKnock = 0.05;
   const State& s = *state_;
   std::vector<EdfPlace> places(s.moves.size());

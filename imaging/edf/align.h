@@ -1,5 +1,5 @@
-// Aligns the images of a focus stack. Each image is aligned with an earlier one. From this the aligner works out how
-// all images lie against any one of them.
+// Aligns the images of a focus stack. The aligner compares each image with an earlier one, and works out from this
+// where every image lies relative to any chosen reference.
 #pragma once
 #include <functional>
 #include <memory>
@@ -12,7 +12,7 @@ class EdfAligner {
   // max_angle is in hundredths of a degree, and 0 allows no rotation. check is called often and may throw.
   EdfAligner(const EdfGeometry& geometry, int max_angle, std::function<void()> check);
   ~EdfAligner();
-  void add(const EdfFrame& frame);  // must be called for the images in their order
+  void add(const EdfFrame& frame);  // adds the next image of the stack
   // Returns for each image how it lies against the reference. `reference` is the number of one of the images.
   std::vector<EdfPlace> places(size_t reference) const;
   // Whether an image shows the same thing as the reference.

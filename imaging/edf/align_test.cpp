@@ -120,8 +120,8 @@ TEST(EdfAligner, FollowsAStackThatGrowsInSmallSteps) {
   EXPECT_NEAR(align(EdfGeometry(672, 504), images, 0)[0].xx, 1 + 0.003 * (kImages - 1), 0.005);
 }
 
-// The errors of the single steps must not add up, whether a step is much smaller than a pixel or a large part of the
-// picture.
+// The errors between neighbouring images must not add up, whether the picture drifts by less than a pixel or by many
+// pixels from one image to the next.
 TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   const Scene scene;
   for (const auto& [images, dx, dy] : {std::tuple(20, 0.3, -0.2), {11, 40., 10.}}) {
@@ -150,8 +150,8 @@ TEST(EdfAligner, FollowsASlowDriftOfFarPlanes) {
   EXPECT_NEAR(align(EdfGeometry(672, 504), images, 0)[0].x0, 0.3 * (kImages - 1), 0.2);
 }
 
-// Large pictures are compared at a coarser level, where this step of 0.8 pixels is only a fifth of a pixel. The two
-// pictures of small height have few rows there.
+// Pictures of this width are compared at a quarter of their size, where the step of 0.8 pixels is only a fifth of a
+// pixel. With a height of 196 or 160 pixels, few rows are left there.
 TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   const Scene scene;
   for (const int height : {672, 196, 160}) {
@@ -162,8 +162,8 @@ TEST(EdfAligner, FollowsASmallStepOfALargePicture) {
   }
 }
 
-// Only the last image of this noisy stack is shifted, as if somebody had knocked against the microscope. The aligner
-// must find this shift.
+// The last image of this noisy stack is shifted by 5 pixels against all others, as if somebody had knocked against the
+// microscope. All images are aligned to the last one, so each of the others must get this shift.
 TEST(EdfAligner, FollowsASingleKnock) {
   const Scene scene;
   const PackedDib before = look(scene, 0, 0, 1, 0), after = look(scene, 5, 0, 1, 0);
@@ -207,8 +207,9 @@ TEST(EdfAligner, DoesNotTakeBlurForAChangeOfScale) {
     EXPECT_NEAR(std::hypot(place.xx, place.xy), 1, 1e-9);
 }
 
-// Only one part of each image shows its fine detail. A move by a part of a pixel softens this detail, so that the
-// images become more alike.
+// Each of these images is sharp at a different place. Shifting one by a fraction of a pixel would blur its fine detail,
+// and so make it more like the others. But all images show the scene at the same position, so the aligner must not
+// shift any.
 TEST(EdfAligner, DoesNotTakeBlurForAShift) {
   const Scene scene;
   std::vector<PackedDib> images;

@@ -15,8 +15,8 @@ class EdfDepth {
 
   // Returns the number that the EdfSelection for find() must get as `pair_levels` when it is made.
   static int pair_levels(const EdfGeometry& geometry, const EdfOptions& options);
-  // find(), smooth(), take() and result() are the steps, to be called in this order. The selection can't be used after
-  // find(), which changes it.
+  // Call find(), smooth(), take() and result() in this order. find() overwrites the buffers of the selection in spite
+  // of the const, so the selection can't be used afterwards.
   void find(const EdfSelection& selection);
   void smooth();
   // Must be called for each image, in their order. `before` is the frame of the image before this one, or null for the

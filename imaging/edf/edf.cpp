@@ -46,7 +46,8 @@ std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeome
   return {std::move(sums), std::move(last)};
 }
 
-// The images of a stack for all methods but Frequency: equally bright and aligned, if alignment is wanted.
+// Prepares the images of a stack for all methods but Frequency. If alignment is wanted, each image is moved and
+// adjusted in brightness to match the stack's last image. Otherwise the images stay as they are.
 class Frames {
  public:
   Frames(EdfStack& stack, const EdfGeometry& geometry, EdfAlign align, int max_angle)

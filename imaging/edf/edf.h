@@ -1,5 +1,5 @@
-// Extended depth of field: fuses a focus stack, images of 24 bits and one size, into one image that is sharp
-// everywhere. One call is one job, on the thread of its caller.
+// Extended depth of field: a job fuses a focus stack into one image that is sharp everywhere. The images must have 24
+// bits and the same size. edf_run runs a job, and returns when the job has ended.
 #pragma once
 #include <atomic>
 
@@ -9,8 +9,8 @@
 // The result of a job.
 enum EdfCode {
   kEdfDone = 0,
-  // There is no image, or the method Frequency could align no other image with the reference. Any other reason is in
-  // the log.
+  // The job has failed. The log says why, unless there was no image, or the method Frequency could align no other image
+  // with the reference.
   kEdfFailed = -1,
   kEdfNoMemory = -3,
   kEdfCancelled = -4,
@@ -27,7 +27,7 @@ enum class EdfMethod {
   Frequency,  // works in the frequency domain, and always aligns the images, whatever EdfAlign says
   DepthMap,
 };
-// The images are aligned with the last one, which stays where it is.
+// How all methods except Frequency align the images with the last image of the stack, which stays as it is.
 enum class EdfAlign { None, ShiftScale, ShiftScaleRotate };
 
 inline constexpr int kEdfMaxImages = 512;

@@ -21,7 +21,8 @@ uint32_t checksum(const PackedDib& image) {
   return ~crc;
 }
 
-// Returns a stack of three images. Image i, counted from 0, is sharp only in that third of the picture.
+// Returns three images of the same size. The first is sharp only in its left third, the second in its middle third, and
+// the last in its right third.
 std::vector<PackedDib> thirds() {
   std::vector<PackedDib> images;
   for (int i = 0; i < 3; ++i)

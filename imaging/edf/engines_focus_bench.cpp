@@ -14,8 +14,8 @@
 
 namespace {
 
-// A picture has kWidth x kHeight pixels. Its scene has kFine x kFine pixels for each of them, and reaches kMargin
-// pixels of the picture farther on each side.
+// A picture has kWidth x kHeight pixels. The scene also covers a margin of kMargin such pixels on each side. It is
+// finer than the picture: one pixel of the picture covers kFine x kFine pixels of the scene.
 constexpr int kWidth = 640, kHeight = 480, kMargin = 64, kFine = 2;
 const cv::Size kScene((kWidth + 2 * kMargin) * kFine, (kHeight + 2 * kMargin) * kFine);
 
@@ -111,8 +111,8 @@ struct Stack {
   double noise = 2, step = 1;              // step is the number of depths of field between two planes
 };
 
-// Returns a matrix that tells what the camera sees while it takes plane i: the place (x, y) of its picture shows the
-// place matrix * (x, y, 1) of the scene. Both places count in pixels from the picture's first pixel.
+// Returns the matrix that converts a position in the picture of plane i to the position at which the picture of plane 0
+// shows the same point of the scene.
 cv::Matx33d view(const Stack& stack, int i) {
   const double scale = std::pow(1 + stack.growth / 100, i), angle = stack.turn * i * std::numbers::pi / 180;
   const double a = scale * std::cos(angle), b = scale * std::sin(angle), x = kWidth / 2., y = kHeight / 2.;

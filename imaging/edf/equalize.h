@@ -5,7 +5,7 @@
 #include "imaging/edf/geometry.h"
 #include "platform/packed_dib.h"
 
-using EdfSums = std::array<int64_t, 3>;  // sums of blue, green and red over a grid of the plane, each at least 1
+using EdfSums = std::array<int64_t, 3>;  // sums of blue, green and red over a grid of pixels; each sum is at least 1
 
 EdfSums edf_colour_sums(const EdfGeometry& geometry, const PackedDib& image);
 

@@ -98,8 +98,9 @@ class Fade {
 
   const DibView other_;
   const EdfPlace place_;
-  // Width of the zone in which the image blends into the other one: `across_` at the left and right edge, `up_` at the
-  // upper and lower edge. The zone is at most as wide as the part of the result that the image doesn't show.
+  // Along its edges, the moved image blends into `other_`. These are the widths of the blended zone in pixels:
+  // `across_` at the left and right edge, `up_` at the upper and lower edge. If the image leaves only a narrow strip of
+  // the result uncovered, the zone is as narrow as this strip.
   double across_ = 1e-9, up_ = 1e-9;
 };
 

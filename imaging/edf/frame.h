@@ -20,7 +20,8 @@ PackedDib edf_resample(const PackedDib& image, const EdfPlace& place, const Pack
 class EdfFrame {
  public:
   EdfFrame(const EdfGeometry& geometry, PackedDib image);  // image has 24 bits and the geometry's size
-  // Writes row y of the plane: blue, green and red of each pixel. Any thread may call this.
+  // Writes row y of geometry.plane, which is the image with a mirrored margin around it. Each pixel gets three bytes:
+  // blue, green and red. Any thread may call this.
   void row(int y, uint8_t* bgr) const;
   int width() const { return geometry_.plane.width; }
 

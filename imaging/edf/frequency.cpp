@@ -66,8 +66,9 @@ class Weights {
                        reach, reach, cv::BORDER_REPLICATE);
   }
 
-  // Clears the weights near the places that the image doesn't cover. Images differ in brightness and blur, so there is
-  // a step where one of them ends. This step must not count as detail.
+  // Clears the weights near the places that the image doesn't cover. In those places the reference image is used
+  // instead. It differs in brightness and blur, so there is a step at the border between the two images. This step must
+  // not count as detail.
   void clear_near_gaps(const std::vector<uint8_t>& coverage) {
     cv::Mat inside;
     cv::erode(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside,
@@ -183,8 +184,8 @@ class Mean {
     weights_.extend_to_borders();
     if (!coverage.empty()) weights_.clear_near_gaps(coverage);
     for (int i = 0; i < 5; ++i) weights_.smooth();
-    // The weights fall to 0 towards the image's edge. Otherwise this edge would be visible in the result, since each
-    // image shows the background blurred differently.
+    // If the image covers only a part of the result, its weights fall to 0 towards the edge of that part. Otherwise
+    // this edge would be visible in the result, since each image shows the background blurred differently.
     cv::Mat1f inside(height_, width_, 1.f);
     if (!coverage.empty()) {
       cv::distanceTransform(cv::Mat(height_, width_, CV_8U, const_cast<uint8_t*>(coverage.data())), inside, cv::DIST_L2,

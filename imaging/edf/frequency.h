@@ -12,13 +12,14 @@
 // Lays an image over the reference, as RegistrationMatcher::align does. Called on several threads at once.
 using EdfRegister = std::function<Result(PackedDib& image, std::vector<uint8_t>& coverage)>;
 
-// Fuses the stack into one image. places tells where the reference's pixels lie in each image, as far as that is known.
-// The other images are aligned by the function that `describe` returns for the reference. Throws EdfStop if the stack
-// can't be fused, or if the user cancels.
+// Fuses the stack into one image. `places` has a value for each image whose place is known: it tells where the
+// reference's pixels lie in that image. All other images are aligned by the function that `describe` returns for the
+// reference. Throws EdfStop if the stack can't be fused, or if the user cancels.
 PackedDib edf_fft_fuse(EdfStack& stack, const std::vector<std::optional<EdfPlace>>& places,
                        const std::function<EdfRegister(const PackedDib& reference)>& describe);
 
-// Returns the function that jobs pass as `describe`. It aligns images by the features that they share.
+// Returns a function for the parameter `describe` of edf_fft_fuse. It aligns images by the features that they share
+// with the reference.
 std::function<EdfRegister(const PackedDib&)> edf_feature_registration(const std::atomic<bool>& cancel);
 
 // For EdfOptions::auto_ref: makes the image of average entropy the reference. The reference is always the first image,

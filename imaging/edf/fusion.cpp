@@ -376,8 +376,8 @@ EdfBlend::EdfBlend(const EdfGeometry& geometry, int images) : EdfFusion(geometry
     const size_t area = geometry.levels[static_cast<size_t>(k)].area();
     Level& level = levels_.emplace_back();
     for (auto& plane : level.sum) plane = EdfBuffer<int32_t>(area);
-    // In a long stack, a colour's sum that exceeds 32 bits is halved together with its weights. So each colour needs
-    // its own weights there.
+    // In a long stack, a colour's sum may become too large for 32 bits. add_halving_row then halves the sum and its
+    // weight, so each colour needs weights of its own.
     for (int c = 0; c < (long_ ? 3 : 1); ++c) level.weight[c] = EdfBuffer<int32_t>(area);
   }
 }

@@ -10,8 +10,8 @@ class EdfFusion {
   explicit EdfFusion(const EdfGeometry& geometry) : geometry_(geometry) {}
   virtual ~EdfFusion() = default;
 
-  // Takes the details of an image. Must be called for the images in their order: the first of several equally sharp
-  // images counts, and the coarsest level is that of the last image.
+  // Adds the details of an image, whose index is `number`. Must be called for the images in their order: the first of
+  // several equally sharp images may count most, and the last image gives the result its coarsest level.
   virtual void pass(const EdfPyramid& image, int number) = 0;
   // Returns the result, or null if `cancel` was set. The other arguments are percentages from 10 to 240.
   PackedDib compose(int brightness, int foreground, int background, const std::atomic<bool>& cancel) const;
@@ -77,6 +77,6 @@ class EdfBlend : public EdfFusion {
   struct Level {
     EdfBuffer<int32_t> sum[3], weight[3];
   };
-  const bool long_;  // whether sums may exceed 32 bits
+  const bool long_;  // whether the stack is so long that sums may have to be halved to fit 32 bits
   std::vector<Level> levels_;
 };

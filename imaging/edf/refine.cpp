@@ -32,8 +32,9 @@ ROW_FUNCTION void move_row(const float* from, int width, float x0, float y0, flo
 constexpr int kTerms = 6, kLanes = 16;
 using Products = std::array<double, kTerms * kTerms>;
 
-// Adds up the products of all terms over a row. Each of kLanes sums takes every kLanes-th pixel, so that the order of
-// additions is the same on every processor. image has the row and both of its neighbours.
+// For each pair of terms, sums up their product over the pixels of a row. Each of kLanes partial sums takes every
+// kLanes-th pixel, so that the order of additions is the same on every processor. image has the row and both of its
+// neighbours.
 ROW_FUNCTION void add_products(const float* const (&image)[3], const float* reference, int stride, int first, int last,
                                float centre, float v, float unit, float turns, Products& sums) {
   float lanes[kTerms * kTerms][kLanes] = {};
@@ -149,8 +150,9 @@ EdfFit EdfRefiner::at(const EdfMove& move) const {
     const auto [first, last] = within(y, 1, rim);
     common_area += last - first;
   }
-  // `share` is the part of the picture in which both images can be compared. Without the 2 pixels it would be below 1
-  // even after a small move, which would then seem worse than none.
+  // `share` is the part of the picture in which both images can be compared. It must still be 1 after a small move,
+  // which would otherwise seem worse than none. So `inner` leaves out 2 pixels more at each edge than the comparison
+  // does.
   const auto inner = [&](int side) { return std::max(side - 2 * (rim + 2), 1.); };
   const double share = std::min(common_area / (inner(width) * inner(height)), 1.);
   const double nothing = 0.01 * width * height;
@@ -172,7 +174,8 @@ std::optional<EdfFit> EdfRefiner::near(const EdfFit& start) const {
     found = at(move);
     if (std::abs(shift) + std::abs(turn) * reach() < kStill) break;
   }
-  // Between whole pixels the image is a little softer, which costs some likeness even at the right place.
+  // An image that is moved by a fraction of a pixel becomes a little softer. So `alike` may fall a little even if the
+  // found place is right.
   constexpr double kSofter = 0.9;
   if (found.alike < kSofter * start.alike) return std::nullopt;
   return found;

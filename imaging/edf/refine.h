@@ -1,4 +1,4 @@
-// Tells to a fraction of a pixel how one image lies against another.
+// Finds the shift, scale and rotation between two images, exact to a fraction of a pixel.
 #pragma once
 #include <algorithm>
 #include <complex>
@@ -26,7 +26,7 @@ cv::Mat1f edf_details(cv::Mat1f plane, double finest);
 // others, and an outline that changes with the focus counts no more.
 cv::Mat1f edf_even_details(cv::Mat1f plane);
 
-// How well an image fits its reference at one place, and the equations of least squares that lead to a better place.
+// How well an image fits its reference after `move`, and the least-squares equations from which a better move follows.
 struct EdfFit {
   EdfMove move;
   double alike = 0;  // how well the details of both images agree after `move`; 1 is a perfect match
@@ -44,8 +44,8 @@ class EdfRefiner {
   EdfFit at(const EdfMove& move) const;
   // Returns the best fit near `start`, which must be exact to a few pixels. Returns nothing if there is none.
   std::optional<EdfFit> near(const EdfFit& start) const;
-  // Returns about how much of their details both images would share if the image of this best fit kept its scale. The
-  // value is too low if the scale changes much.
+  // `fit` is the best fit, which may change the scale. Returns an estimate of `alike` for the best fit that keeps the
+  // scale. The estimate is too low if `fit` changes the scale much.
   double alike_unscaled(const EdfFit& fit) const;
 
  private:

@@ -1,5 +1,5 @@
-// Measures how often stars aren't recognised, and how often other things pass for stars. The films are computed, so
-// their true motion is known.
+// Measures how often frames with stars are aligned wrongly or not at all, and how often planets are taken for stars.
+// The frames are computed, so their true motion is known.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -123,8 +123,9 @@ struct Pose {
   bool clouded = false;
 };
 
-// Returns how many frames of a film are aligned wrongly. A clear frame must be aligned, and one behind clouds may be
-// left out. A frame is right if its stars are as bright at their places as after the true motion.
+// Returns how many frames of a film are aligned wrongly. An aligned frame is wrong if the places of the stars are
+// darker in it than in a copy that is aligned by the known motion. A frame that can't be aligned is wrong unless it is
+// clouded.
 int wrong_frames(const Sky& sky, const std::vector<Pose>& poses) {
   std::vector<PackedDib> frames{ipex_mat_to_dib(sky.frame(cv::Matx33d::eye(), 0))};
   const auto motion = [](const Pose& pose) { return turn_and_shift(pose.turn, {10 * pose.turn, -5 * pose.turn}); };
@@ -152,8 +153,8 @@ int wrong_frames(const Sky& sky, const std::vector<Pose>& poses) {
   return wrong;
 }
 
-// Prints the share of frames that are aligned wrongly. The films turn, and nearly all of their features lie in a
-// nebula.
+// Prints the share of frames that are aligned wrongly when the sky has turned a little and nearly all details of the
+// picture lie in a nebula.
 void nebula() {
   int wrong = 0, all = 0;
   for (const int stars : {10, 20}) {
@@ -165,8 +166,8 @@ void nebula() {
   std::printf("ratio: stars around a nebula wrong/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints the share of frames that are aligned wrongly. The films turn, and clouds hide nearly all stars of every second
-// frame.
+// Prints the share of frames that are aligned wrongly when the sky turns from frame to frame, and clouds hide nearly all
+// stars of every second frame.
 void clouds() {
   int wrong = 0, all = 0;
   for (const int stars : {7, 15, 40}) {

@@ -62,8 +62,9 @@ Result FilmAligner::align(PackedDib& frame, std::vector<uint8_t>& coverage) cons
   // A frame of a starry sky is left out if it can't be aligned by its stars: a cloud may have hidden all but the
   // brightest one, and a plain shift would go wrong.
   if (matched != Result::Unchanged && (only_stars_ || !object_)) return matched;
-  // A plain shift is the last attempt: the disc of a planet or of the sun may have so few spots that only its outline
-  // can be aligned, though its noise may look like stars. A comet among a few stars is followed in the same way.
+  // The last attempt is a plain shift. It follows a comet among a few stars, and it aligns a planet or the sun by the
+  // outline of the disc if the disc has too few spots. Noise on the disc may have been taken for stars that then didn't
+  // match, so `matched` may be Failed here.
   return align_by_shift(frame, coverage, first_, cancel_);
 }
 

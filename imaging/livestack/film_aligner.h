@@ -8,11 +8,12 @@ namespace livestack {
 // align.
 class FilmAligner {
  public:
-  // The frames have 24 bits, and second may be null. Setting `cancel` ends the constructor and align within a second.
-  // Throws std::bad_alloc.
+  // All frames have 24 bits. align() fits the other frames to `first`. `second` is another frame, on which the
+  // constructor tries whether features can align this film; it may be null. Once `cancel` is set, the constructor and
+  // align() return within 1000 ms. Throws std::bad_alloc.
   FilmAligner(const PackedDib& first, const PackedDib& second, const std::atomic<bool>* cancel = nullptr);
-  // Moves a frame to where it fits the first one, and fills coverage as moved_by() does. Returns Failed or Unchanged if
-  // it isn't clear where the frame belongs.
+  // Aligns a frame with the first one, and fills coverage as moved_by() does. Returns Failed if the frame can't be
+  // aligned.
   Result align(PackedDib& frame, std::vector<uint8_t>& coverage) const;
 
  private:

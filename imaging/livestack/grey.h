@@ -4,8 +4,8 @@
 
 namespace livestack {
 
-// Returns a grey picture of 8 bits. The three samples of a pixel always have the weights 0.299, 0.587 and 0.114,
-// whether their order is red, green, blue or the reverse.
+// Returns a grey picture of 8 bits. The first sample of a pixel always has the weight 0.299, the second 0.587 and the
+// third 0.114, even if the first one is blue.
 inline cv::Mat grey_of(const cv::Mat& colour) {
   cv::Mat grey;
   cv::cvtColor(colour, grey, cv::COLOR_RGB2GRAY);

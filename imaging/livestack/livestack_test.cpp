@@ -219,7 +219,8 @@ TEST(LiveStack, FollowsTheStarsInTheRoundPictureOfAnEyepiece) {
   }
 }
 
-// The noise on the disc looks like stars, since there is hardly any noise in the sky, which is cut off at black.
+// Only the disc is noisy, since the sky is almost entirely black. So DetectStars expects little noise, and takes that
+// of the disc for stars. The frames must be aligned nevertheless.
 TEST(FilmAligner, TakesNoisyFramesOfACrescent) {
   constexpr int kRadius = 90;
   std::vector<PackedDib> frames;
@@ -338,7 +339,8 @@ TEST(LiveStack, DeepSkyFollowsAFieldThatDriftsFar) {
   for (uint32_t number = 30; number <= 600; number += 30) ASSERT_EQ(stacker.stack(frame(number), true, 1), Stacked);
 }
 
-// A night of 24 exposures, and what happens after the first twelve.
+// A night of 24 exposures. Between the first twelve and the others, the picture also moves by `jump` pixels and turns
+// by `turn_meanwhile` degrees.
 struct Night {
   const char* name;
   double drift = 0, turn = 0;  // change from one frame to the next, in pixels and degrees

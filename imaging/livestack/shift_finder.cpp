@@ -73,10 +73,11 @@ cv::Mat without_hot_pixels(const cv::Mat& picture) {
   return grey;
 }
 
-// Writes the details of a picture: the picture without its coarse differences in brightness, and without the mean of
-// each row. Both would make it seem that nothing has moved. The coarse brightness is cut off at the frame's edges,
-// which stay where they are. The rows and columns of a sensor differ a little in brightness, which together looks like
-// an object that stands still. The columns alone don't look like one, so only the rows are evened out.
+// Writes the details of a picture, from which its shift can be found. Two things are removed, since they would make it
+// seem that nothing has moved. The first is the coarse brightness: it is cut off at the frame's edges, which never
+// move. The second is the mean of each row: the rows and columns of a sensor differ a little in brightness, and this
+// fixed pattern looks like an object that stands still. It is enough to even out the rows, since the columns alone
+// don't look like an object.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
   constexpr int kStep = 8;  // one row in eight is enough to measure the coarse brightness
   const cv::Mat rows((picture.rows + kStep - 1) / kStep, picture.cols, picture.type(), picture.data,
@@ -186,8 +187,9 @@ void ShiftFinder::set_reference(const cv::Mat& picture) {
   reference_.at<float>(0, 0) = 0;
 }
 
-// Applies the inverse Fourier transform to the rows of work_, and returns the highest value with its place. Of equal
-// values the first counts.
+// Finishes the inverse Fourier transform: FindShift has transformed the columns, and this function transforms the rows,
+// which it puts together from the strips in work_. Returns the highest value with its place. Of equal values the first
+// counts.
 ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
   std::vector<Peak> peaks(static_cast<size_t>(size.height / kBand + 1));
   for_bands(size, [&](Band& band, int y, int rows) {

@@ -83,7 +83,8 @@ LiveStackStatus Stacker::StackDeepSky(cv::Mat& frame, const Light& light, bool a
     if (stars.size() >= stars_.size()) begin_with(frame, light);
     return enough ? TooFewMatches : TooFewStars;
   }
-  // Where the frame doesn't reach, it adds nothing to a sum and leaves a mean as it is.
+  // The aligned frame may leave a part of the picture uncovered. This part is filled with the mean so far, so that the
+  // mean stays the same there, or with black, which adds nothing to a sum.
   const bool mean = settings_.mode == Mode::Average;
   cv::Mat registered = mean ? reference_.clone() : cv::Mat();
   cv::warpPerspective(frame, registered, *homography, frame.size(), cv::INTER_LINEAR,

@@ -17,10 +17,12 @@ namespace {
 using Points = std::vector<cv::Point2f>;
 using Place = std::complex<float>;
 
-// The field's place is guessed from this many of the brightest stars. The other stars confirm it.
+// The first guess of how a frame lies on the reference uses only this many of the brightest stars. All stars then
+// refine it.
 constexpr size_t kBrightest = 40;
-// In pixels. A span joins two stars; two spans can be the same one if their lengths differ by no more than kSameLength.
-// Two stars count as the same if they lie no farther apart than kNear at first, and than kSame in the end.
+// These are in pixels. The line between two stars of the frame can match one in the reference if their lengths differ
+// by at most kSameLength. With the frame laid over the reference, two stars count as the same star if they are at most
+// kNear apart in the first steps, and at most kSame in the last ones.
 constexpr float kSameLength = 2, kNear = 4, kSame = 1.5;
 
 Place place(cv::Point2f p) {
@@ -164,7 +166,8 @@ cv::Matx33d fitted(const Pairs& pairs) {
 // a planet, compression turns hot pixels into blobs that look like stars. They stand still while the planet moves, so a
 // motion that was found from them doesn't fit the planet's features.
 bool brings_together(const RegistrationMatcher::Pairs& features, const cv::Matx33d& motion) {
-  // How many pixels the middles of the features may lie apart; for a nebula it can be 0.4.
+  // How far apart, in pixels, the middles of the features may lie after the motion was applied. For a nebula, even the
+  // right motion leaves up to 0.4 pixels.
   constexpr double kNearby = 0.5;
   return cv::norm(middle_of(moved(features.image, motion)) - middle_of(features.reference)) < kNearby;
 }
@@ -205,12 +208,14 @@ std::optional<cv::Matx33d> match_stars(const Points& frame, const Points& refere
 }
 
 StarField::StarField(const PackedDib& reference) : size_(reference.width(), reference.height()) {
-  // If this fails, there are no stars.
+  // If this fails, stars_ stays empty, and align returns Unchanged.
   (void)run_opencv([&] { stars_ = stars_of(ipex_mat_over(reference.view())); });
 }
 
 bool StarField::wider_than(const std::vector<cv::Point2f>& places) const {
-  constexpr double kClearly = 1.6;  // a planet with four moons gives a factor of up to 1.5, and must not count as wider
+  // The stars count as wider if their area is more than this many times as large as that of `places`. A planet with
+  // four moons can reach 1.5 times, and must not count as wider.
+  constexpr double kClearly = 1.6;
   return stars_.size() >= kLeastStars && spread(stars_) > kClearly * spread(places);
 }
 

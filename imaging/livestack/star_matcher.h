@@ -23,14 +23,15 @@ std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, co
 std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = {});
 
 // Lays pictures over a reference by their stars, as RegistrationMatcher does by features. Any thread may call it. align
-// returns Unchanged if the reference is no field of stars: it shows hardly any, or only a few that have moved against
-// each other, as a comet moves against the stars.
+// returns Unchanged if the reference shows hardly any stars, or if it shows only a few and they don't match those of
+// the image. One of them may be a comet, for example, which moves against the stars.
 class StarField {
  public:
   explicit StarField(const PackedDib& reference);  // reference has 24 bits
   // Whether the reference's stars are spread over a clearly larger area than these places.
   bool wider_than(const std::vector<cv::Point2f>& places) const;
-  // If `shared` isn't null, the motion must bring these features together, too.
+  // If `shared` isn't null, the homography that fits the stars must also bring the image's features onto those of the
+  // reference. Otherwise align fails.
   Result align(PackedDib& image, std::vector<uint8_t>& coverage, const std::atomic<bool>* cancel,
                const RegistrationMatcher::Pairs* shared = nullptr) const;
 

@@ -30,9 +30,10 @@ double sigma_in(const cv::Mat& grey, const cv::Mat& background) {
   return std::max(kLeastSigma, (static_cast<double>(rise) - 0.5 + wanted / counts[rise]) / kItsSigmas);
 }
 
-// Returns the sigma of the noise. It is the median of many parts of the picture if that is lower than the sigma of the
-// whole picture: in a bright nebula, filaments look like noise, which would hide the stars beside it. Parts without
-// noise don't count, such as the black surroundings of an eyepiece's round picture.
+// Returns the sigma of the noise: that of the whole picture, or the median of the sigmas of many parts of the picture
+// if the median is lower. In a bright nebula, filaments look like noise, and they can raise the sigma of the whole
+// picture so far that stars beside the nebula would be missed. Parts without noise don't count, such as the black
+// surroundings of an eyepiece's round picture.
 double noise_sigma(const cv::Mat& grey, const cv::Mat& background) {
   constexpr int kAcross = 8;
   const cv::Size size(grey.cols / kAcross + 1, grey.rows / kAcross + 1);

@@ -1,5 +1,5 @@
-// Bundle adjustment: refines the estimated focal length and rotation of the camera for each image of a panorama, for
-// all images together.
+// Bundle adjustment: refines the focal length and rotation that were estimated for the camera of each image in a
+// panorama. The values of all images are adjusted together.
 #pragma once
 #include <opencv2/stitching/detail/camera.hpp>
 #include <opencv2/stitching/detail/matchers.hpp>

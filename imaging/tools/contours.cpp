@@ -51,7 +51,8 @@ void follow(uint8_t* start, ptrdiff_t step, cv::Point at, unsigned outside, Cont
   }
 }
 
-// Returns the first place from x on that differs from the place before it. 8 bytes behind `end` may be read.
+// Returns the first index from x on at which the byte differs from the byte before it. If the row has no such index,
+// the result is `end` or higher. The 7 bytes from row[end] on must be readable, too.
 int next_change(const uint8_t* row, int x, int end) {
   for (; x < end; x += 8) {
     uint64_t here, before;

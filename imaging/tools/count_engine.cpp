@@ -25,7 +25,8 @@ struct ipex_count {
   CountMode mode = CountMode::Watershed;
   CountOptions options;
   std::vector<CountResult> results;
-  // The first active_cuts cuts are active, and the others can be brought back.
+  // The lines along which the user has cut touching objects apart. Only the first active_cuts lines are applied. The
+  // others have been undone, and are kept for a redo.
   std::vector<std::vector<cv::Point>> cuts;
   size_t active_cuts = 0;
   bool split_display = false;
@@ -100,9 +101,9 @@ double noise_of(const cv::Mat& grey, const cv::Mat& unclipped) {
   // Lower quartile of the differences for noise with a standard deviation of 1. Objects hardly change the quartile,
   // since their differences are larger.
   constexpr double kQuartile = 6 * 0.3186;
-  // Black and white pixels show no noise, so differences near them don't count. On an overexposed ground, this leaves
-  // the insides of the objects. But tiny objects have hardly any inside, and their edges would pass for noise. So all
-  // differences count unless the insides are at least this share of the pixels that aren't clipped.
+  // Black and white pixels show no noise, so the noise is measured only at some distance from them. But with tiny
+  // objects on an overexposed ground, hardly any such pixels are left, and the soft edges of the objects would pass for
+  // noise. So the whole picture is measured if less than this share of the unclipped pixels is left.
   constexpr double kInside = 0.1;
   const cv::Matx<float, 1, 5> line(1, 0, -2, 0, 1);
   cv::Mat differences, clear, inside;
@@ -110,7 +111,8 @@ double noise_of(const cv::Mat& grey, const cv::Mat& unclipped) {
   cv::convertScaleAbs(differences, differences);
   // Leaves out the soft edges beside black and white areas, and unclipped specks inside them.
   cv::erode(unclipped, clear, cv::Mat::ones(3, 3, CV_8U));
-  cv::erode(clear, inside, cv::Mat::ones(5, 5, CV_8U));  // drops differences that reach beyond `clear`
+  // Pixels whose difference was computed only from pixels in `clear`.
+  cv::erode(clear, inside, cv::Mat::ones(5, 5, CV_8U));
   int count = cv::countNonZero(inside);
   if (count > kInside * cv::countNonZero(clear)) {
     differences.setTo(255, ~inside);
@@ -198,8 +200,8 @@ void ipex_count_range_mask(ipex_count& c) {
   c.whole_mask.release();
 }
 
-// Makes the mask of the colour boxes. They are applied in their order: each adds its pixels to the mask, or takes them
-// away. Without any box there is no mask.
+// Makes the mask from the colour boxes, in their order: the first box adds its pixels to the mask, and each further box
+// adds or removes pixels. Without any box there is no mask.
 void ipex_count_cube_mask(ipex_count& c) {
   cv::Mat mask;
   for (const CountBox& box : c.boxes) {

@@ -316,7 +316,7 @@ TEST(CountEngine, WatershedCountsWhereLittleGroundIsSeen) {
     cv::circle(dense, {22 + 42 * x + 21 * (y % 2), 22 + 36 * y}, 20, cv::Scalar(110), cv::FILLED);
   }
   EXPECT_THAT(areas_in_noise(dense, 6, CountMode::Watershed), testing::SizeIs(168));
-  // This field of view is round and surrounded by black, and its light falls towards its border.
+  // This field of view is round, surrounded by black, and darker towards its border.
   for (int i = 0; i < 9; ++i)
     cv::circle(field, {260 + 60 * (i % 3), 180 + 60 * (i / 3)}, 12, cv::Scalar(50), cv::FILLED);
   for (int y = 0; y < field.rows; ++y)

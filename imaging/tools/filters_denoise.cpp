@@ -56,8 +56,8 @@ void nlm_colour_in_tiles(const cv::Mat& from, cv::Mat& to, float h, float h_colo
   cv::cvtColor(to, to, cv::COLOR_Lab2LBGR);
 }
 
-// Removes noise by drawing each pixel towards the mean of the pixels around it. The more these differ from each other
-// beyond the noise, the less the pixel changes.
+// Removes noise by moving the value of each pixel towards the mean of the pixels around it. Where these pixels vary
+// more than noise alone would explain, the image has detail, and the value changes less.
 void adaptive_wiener_mat(const cv::Mat& from, cv::Mat& to) {
   const cv::Mat window = cv::Mat::ones(5, 5, CV_32F);
   cv::Mat x, mean(from.size(), CV_32F), variance(from.size(), CV_32F);

@@ -166,9 +166,9 @@ std::vector<cv::detail::CameraParams> flat_mosaic(const std::vector<cv::detail::
         misses.push_back(std::abs(Point(mapped[0], mapped[1]) / mapped[2] - q));
       }
       const Motion motion = fit(matches);
-      // Leaves out a pair whose images are turned against each other by more than an eighth of a circle: with such a
-      // pair, the angles around a loop of images might not add up to 0. For example, two opposite parts of a dial or a
-      // wheel look alike if one is turned. Other pairs connect these images correctly.
+      // Leaves out a pair whose images are turned against each other by more than an eighth of a circle. It may be a
+      // false match: opposite parts of a dial or a wheel look alike if one is turned. And even with correct pairs, such
+      // large angles might add up to a full circle around a loop of images, while Places needs a sum of 0.
       if (std::abs(motion.angle) > std::numbers::pi / 4) continue;
       edges.push_back({a, b, motion, static_cast<double>(matches.size()), median(motion.misses(matches)),
                        median(motion.straight().misses(matches)), median(misses), 0});

@@ -25,7 +25,8 @@ void for_pixels(const cv::Mat& m, F&& f) {  // Calls f(y, x) for each pixel.
   });
 }
 
-// Returns for each pixel the logarithm of its brightness divided by the mean brightness around it.
+// Returns for each pixel the logarithm of a ratio: the brightness of the pixel, divided by the mean brightness around
+// it.
 cv::Mat amsr_single_scale_retinex(const cv::Mat& plane, double sigma) {
   Levels logs;
   for (int v = 0; v < 256; ++v) logs[static_cast<size_t>(v)] = std::log(std::max(v, 1));

@@ -25,7 +25,8 @@ struct StitchOptions {
   int matchconf = 65;  // how much better a feature's best match must be than its second best, in hundredths
   // Confidence from which two images count as overlapping, in hundredths. A value outside 1..100 counts as 100.
   int confthresh = 100;
-  // The first search uses 500 features of each image, plus 45 times this number; later searches use at least 5000.
+  // The first search for overlaps uses 500 features of each image, plus 45 times this number. Further searches, for
+  // images that have no place in the panorama yet, use at least 5000 features.
   int matchstrength = 25;
   // Width of the zone in which images blend, in percent of the panorama's size; 5 if it isn't in 1..100.
   int blendstrength = 5;

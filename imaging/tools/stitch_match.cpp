@@ -219,7 +219,8 @@ cv::Mat resized(const cv::Mat& image, double scale, int interpolation) {
 }
 
 cv::Point2f peak(const cv::Mat_<float>& values, cv::Point top) {
-  // The place is at the top of a parabola through the pixel and its neighbours.
+  // Returns the distance from `top` to the peak in the direction of `step`. The peak is where a parabola through `top`
+  // and its two neighbours is highest.
   const auto beyond = [&](cv::Point step) {
     const cv::Rect all({}, values.size());
     if (!all.contains(top - step) || !all.contains(top + step)) return 0.f;

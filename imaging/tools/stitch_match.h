@@ -18,8 +18,9 @@ cv::detail::ImageFeatures find_features(const cv::Mat& image, int count);
 // Returns the detail of an image: its grey levels without noise and uneven light.
 cv::Mat detail_of(const cv::Mat& image);
 
-// Lays a onto b by the homography, and returns how alike their details are there; the result is at most 1. The
-// homography's coordinates count from the centres of the images.
+// Lays `a` over `b` by the homography, and returns how alike they are where they overlap; the result is at most 1. Both
+// must hold the detail of an image, as detail_of() returns it. The homography's coordinates count from the centres of
+// the images.
 double likeness(const cv::Mat& a, const cv::Mat& b, const cv::Matx33d& homography);
 
 // Matches all pairs of images, or only those that aren't 0 in `wanted`, and returns an entry for each pair.
@@ -44,5 +45,5 @@ cv::Mat resized(const cv::Mat& image, double scale, int interpolation = cv::INTE
 // detail is equally strong everywhere.
 cv::Mat brought_out(const cv::Mat& image, double scale);
 
-// Returns the place between pixels where the values are highest around their highest pixel `top`.
+// Returns the position of a peak to a fraction of a pixel. `top` is the peak's highest pixel.
 cv::Point2f peak(const cv::Mat_<float>& values, cv::Point top);

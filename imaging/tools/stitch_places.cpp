@@ -43,7 +43,7 @@ double weight_of(double common, double a, double b) {
   return 4 * common - a - b;
 }
 
-// Tells where images may lie on one another, by correlation.
+// Compares images by correlation, to find where they probably overlap.
 class Correlator {
  public:
   explicit Correlator(std::span<const Detail> images) : images_(images), seen_(images.size()) {
@@ -64,14 +64,15 @@ class Correlator {
     const Seen &one = seen_[static_cast<size_t>(a)], &other = seen_[static_cast<size_t>(b)];
     const cv::Point first(1 - size(b).width, 1 - size(b).height);
     cv::Mat_<float> weights = weights_everywhere(a, b, one.whole, other.whole);
-    // Equal parts fit at many places, but at only one of them what differs between the parts fits, too.
+    // If both images repeat a pattern, they fit at many places. `telling` holds what differs between the repetitions,
+    // and this fits only at the right place.
     if (repeat(a, b)) weights = cv::min(weights, weights_everywhere(a, b, one.telling, other.telling));
     const auto leave_out = [&](cv::Point at, int around) {
       const cv::Point corner(around, around);
       weights(cv::Rect(at - first - corner, at - first + corner + cv::Point(1, 1)) & cv::Rect({}, weights.size())) = 0;
     };
-    // Dust on the sensor has the same place in all images. It would suggest that any two images lie exactly on one
-    // another, so this place is left out.
+    // Dust on the sensor appears at the same pixels of all images, and would suggest that any two images lie exactly on
+    // one another. So shifts near zero are left out.
     leave_out({}, kSame);
     std::vector<Place> result;
     while (result.size() < kMost) {
@@ -85,12 +86,13 @@ class Correlator {
     return result;
   }
 
-  // Whether both images consist of equal parts.
+  // Whether each of the two images consists of parts that look alike, such as the chips of a wafer.
   bool repeat(int a, int b) const {
     return images_[static_cast<size_t>(a)].repeats() && images_[static_cast<size_t>(b)].repeats();
   }
 
-  // Returns the share of image a that image b covers if the first pixel of b lies at `at`, or 0 if b doesn't fit there.
+  // Returns the share of image a that image b covers if the first pixel of b lies at `at` on image a. Returns 0 if the
+  // images don't look alike where they overlap.
   double fitting(int a, int b, cv::Point at) const {
     constexpr double kAlike = 0.8;
     const cv::Rect there = overlap(size(a), size(b), at);
@@ -133,7 +135,7 @@ class Correlator {
     return sums;
   }
 
-  // Returns the weights of all places of image b on image a.
+  // Returns weight_of() for every place where image b can lie on image a.
   cv::Mat_<float> weights_everywhere(int a, int b, const Sums& one, const Sums& other) const {
     cv::Mat product, common;
     cv::mulSpectrums(one.spectrum, other.spectrum, product, 0, true);
@@ -260,8 +262,8 @@ class Groups {
     std::vector<int>&to = members(a), &from = members(b);
     const cv::Point shift = place(a) + at - place(b);
     for (const int i : from) places_[static_cast<size_t>(i)] += shift;
-    // Each place that a third group may have on one of the two groups is now a place on the other one, too. So its
-    // weight must also tell how well the third group fits on that other group.
+    // A third group must now fit on both of the joined groups. So far, each of its places on one of them has a weight
+    // for that one only. This adds how well it fits on the other one.
     for (Pair& pair : pairs_) {
       const bool has_a = together(pair.a, a) || together(pair.a, b), has_b = together(pair.b, a) || together(pair.b, b);
       if (has_a == has_b) continue;
@@ -291,17 +293,17 @@ class Groups {
   std::vector<int> group_;                 // group of each image
   // For each pair of images, the likely places of the later one on the earlier one.
   std::vector<std::vector<Place>> known_;
-  // Pairs that are likely to overlap. The weight of each of a pair's places tells how well the whole groups of the two
-  // images fit there, and not only the two images.
+  // Pairs of images that are likely to overlap. Here Place::weight tells how well the whole groups of the two images
+  // fit together at a place, and not only the two images.
   std::vector<Pair> pairs_;
   // Shifts between joined images that overlap. The key tells how many images apart they are in the series.
   std::multimap<int, cv::Point> steps_;
 };
 
-// Whether the specimen consists of equal parts that are about as large as an image. No image then fits on itself, but
-// many pairs of images fit at two places: a narrow overlap shows the same part in both images, and a wide one shows
-// another part. These places are about an image apart. Places that are nearer to one another come from finer patterns,
-// such as the marks of a ruler.
+// Whether the specimen consists of equal parts that are about as large as an image. A single image then shows no
+// repetition, but many pairs of images seem to fit at two places: one with a narrow overlap and one with a wide
+// overlap. Only one of the two places is right. They are about an image apart; places that are nearer to each other
+// come from finer patterns, such as the marks of a ruler.
 bool has_large_parts(const Correlator& correlator, const std::vector<Pair>& pairs) {
   // The share of an image that an overlap must cover in order to count at all, and in order to count as wide.
   constexpr double kNarrowest = 0.15, kWide = 0.4;
@@ -396,9 +398,10 @@ void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& over
   overlap.extent = std::hypot(around.width, around.height);
 }
 
-// Whether the overlap certainly shows the same in both images. For that, the agreeing points must cover more than a
-// single object, since another object may look like it. Or another two images, equally far apart in the series, must
-// overlap with the same shift, as in a scan with equal steps.
+// Returns whether the two images certainly show the same part of the specimen where they overlap. Agreeing points on a
+// single small object don't prove that, since another object may look like it. So either the points must cover a larger
+// area, or another pair of images, equally far apart in the series, must overlap with the same shift, as in a scan with
+// equal steps.
 bool is_certain(const Overlap& o, const std::vector<Overlap>& all) {
   constexpr int kFewest = 6, kSameStep = 3;
   constexpr double kObject = 55;
@@ -449,7 +452,8 @@ std::optional<std::vector<PlacedPair>> find_places(std::span<const Detail> detai
   const bool repeating = std::ranges::any_of(details, &Detail::repeats);
   std::vector<PlacedPair> result;
   for (const Overlap& o : overlaps) {
-    // With equal parts, many points agree at a wrong place, too. But there, other points are missing.
+    // If the specimen consists of equal parts, many points can agree even in a wrong overlap. Such an overlap is
+    // recognised by o.missed, the number of places in one image that the other image doesn't show.
     constexpr int kMissed = 6;
     if (!is_certain(o, overlaps) || (repeating && kMissed * o.missed >= o.agreeing)) continue;
     result.push_back({o.a, o.b, o.points});

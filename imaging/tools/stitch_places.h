@@ -14,16 +14,17 @@ struct PlacedPair {
   std::vector<std::pair<cv::Point2f, cv::Point2f>> points;
 };
 
-// The detail of an image.
+// What find_places compares of an image: its grey levels without noise and uneven light.
 struct Detail {
-  cv::Mat whole;    // what detail_of returns
-  cv::Mat telling;  // what differs between equal parts of the image; empty if the image doesn't consist of equal parts
+  cv::Mat whole;    // the image's grey levels without noise and uneven light, as detail_of returns them
+  cv::Mat telling;  // what deviates from a repeating pattern like a wafer's; empty if there is no such pattern
 
   bool repeats() const { return !telling.empty(); }
 };
 
-// Returns the pairs that certainly overlap. Returns nothing if the specimen consists of equal parts that are about as
-// large as an image, since nobody can tell then which images overlap. `details` has all images at this scale.
-// `progress` is called with the part of the work that is done, from 0 to 1.
+// Returns the pairs of images that certainly overlap. Returns nothing if the specimen consists of equal parts that are
+// about as large as an image, since nobody can tell then which images overlap. `details` has the detail of each image,
+// made after the image was resized by the factor `scale`. `progress` is called with the part of the work that is done,
+// from 0 to 1.
 std::optional<std::vector<PlacedPair>> find_places(std::span<const Detail> details, double scale,
                                                    const std::function<void(double)>& progress);

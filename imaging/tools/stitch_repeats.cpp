@@ -12,10 +12,11 @@ namespace {
 
 // Returns the shifts by which the detail fits on itself, small ones first.
 std::vector<cv::Point2f> shifts_onto_itself(const cv::Mat& detail) {
-  constexpr double kAlike = 0.9;        // likeness of what lies on one another after a shift
-  constexpr double kLeastCommon = 0.2;  // share of the image that must lie on the image after a shift
+  constexpr double kAlike = 0.9;        // least correlation of the image and its shifted copy where they overlap
+  constexpr double kLeastCommon = 0.2;  // share of the shifted image that must still overlap the unshifted one
   constexpr size_t kMost = 6;
-  // Shifts that are no farther apart than this count as one. Otherwise large specks would be compared with themselves.
+  // Shifts that differ by at most this many pixels are treated as the same shift. Otherwise a large speck would fit on
+  // itself after a small shift, and seem to repeat.
   const int same = cvRound(std::sqrt(static_cast<double>(detail.total())) / 20);
   const cv::Size most(detail.cols * 3 / 5, detail.rows * 3 / 5);
   if (std::min(most.width, most.height) <= same) return {};
@@ -86,13 +87,13 @@ cv::Mat detail_without(const std::vector<cv::Point2f>& repeats, const cv::Mat& i
   wide_blur(light, 0, kLight);
   cv::GaussianBlur(grey, grey, {}, kNoise);
   grey -= light;
-  std::vector<cv::Mat> others;  // what lies on the image after each shift
+  std::vector<cv::Mat> others;  // copies of `grey`, moved by each shift forwards and backwards
   for (const cv::Point2f& shift : repeats)
     for (const float sign : {-1.f, 1.f})
       cv::warpAffine(grey, others.emplace_back(), cv::Matx23f(1, 0, sign * shift.x, 0, 1, sign * shift.y), grey.size(),
                      cv::INTER_CUBIC, cv::BORDER_CONSTANT, cv::Scalar::all(kUnknown));
-  // What repeats is the median of a pixel and of all pixels that lie on it after the shifts. A speck in one of them
-  // doesn't change the median.
+  // Subtracts the repeating pattern from each pixel. The pattern's value there is the median of this pixel and of all
+  // pixels that lie on it after the shifts, so a speck in one of them doesn't change it.
   cv::Mat rest(grey.size(), CV_32F, cv::Scalar(0));
   cv::parallel_for_(cv::Range(1, grey.rows - 1), [&](const cv::Range& rows) {
     std::vector<float> values;

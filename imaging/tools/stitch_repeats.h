@@ -11,5 +11,5 @@ std::vector<cv::Point2f> find_repeats(const cv::Mat& detail);
 // Whether some of these shifts have clearly different directions.
 bool in_two_directions(const std::vector<cv::Point2f>& repeats);
 
-// Returns the detail of an image without what repeats after these shifts.
+// Returns the detail by which the equal parts of an image differ. `repeats` is what find_repeats returns for the image.
 cv::Mat detail_without(const std::vector<cv::Point2f>& repeats, const cv::Mat& image);

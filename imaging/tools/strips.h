@@ -1,6 +1,6 @@
-// The rows or the columns of a plane as strips, for loops that run along a line. A strip holds several lines that lie
-// side by side. Each of its elements has one value from each of these lines and fills a cache line, so that the
-// processor works on all the lines at once.
+// Gives access to the rows of a plane, or to its columns, in strips of kLines neighbours. An Element holds the values
+// that these neighbours have at the same position, and fills one cache line of the processor. So a loop along a strip
+// works on kLines rows or columns at once.
 #pragma once
 #include <algorithm>
 #include <cstring>

@@ -8,7 +8,7 @@
 
 namespace {
 
-// A projection of OpenCV, whose loops over the pixels use all processors.
+// Uses a projection of OpenCV, but replaces OpenCV's loops over the pixels by loops that use all processors.
 template <class Warper, bool kByArea>
 class Surface : public WarpSurface, private Warper {
  public:

@@ -41,8 +41,8 @@ bool between_cells(const cv::Mat& hole, double depth) {
 cv::Mat without_holes(const cv::Mat& mask) {
   // A convex outline fills at least kConvex of its hull's area, and a round hole more than kRound of its box.
   constexpr double kConvex = 0.95, kRound = 0.55;
-  // A hole is wide if its width exceeds this share of the depth of the objects around it. The depth of an object is the
-  // distance of its innermost point from the background.
+  // A hole is wide if its radius exceeds kWide times the depth of the deepest object near it. The depth of an object is
+  // the distance of its innermost point from the background.
   constexpr double kWide = 0.65;
   // An object is a layer of cells if area / (perimeter * depth) is greater than kLayer, where area and perimeter are
   // those of its convex hull. For a single disc the quotient is 0.5.
@@ -57,8 +57,8 @@ cv::Mat without_holes(const cv::Mat& mask) {
     if (cv::contourArea(outline) < kConvex * area) return;
     const cv::Rect box = cv::boundingRect(hull);
     const int edges = (box.x == 0) + (box.y == 0) + (box.br().x == mask.cols) + (box.br().y == mask.rows);
-    // An object that continues beyond the picture may be a layer of cells, so its holes aren't all filled. A rod from
-    // corner to corner touches as many edges, but fills less of its box.
+    // An object that touches three or more edges of the picture may be a layer of cells, so its holes are judged one by
+    // one further down. A rod from corner to corner touches as many edges, but fills less than half of its box.
     if (edges >= 3 && 2 * area > box.area()) return;
     double depth = 0;
     cv::minMaxLoc(depths(box), nullptr, &depth);
@@ -89,8 +89,8 @@ cv::Mat without_holes(const cv::Mat& mask) {
   return filled;
 }
 
-// The basins around the deepest points of the objects, which are the points farthest from the ground. Basins grow
-// towards the ground until they meet.
+// Divides objects into basins. The depth of a point is its distance from the background. A basin begins at a point that
+// is deeper than those around it, and grows towards the background until it meets another basin.
 class Basins {
  public:
   static constexpr int kSteps = 16;  // depths are in sixteenths of a pixel
@@ -116,9 +116,10 @@ class Basins {
   }
 
  private:
-  // Whether the place where two basins meet is much narrower than both basins. `depth` is the depth of this place, and
-  // `deepest` that of the shallower basin at its deepest point. Places that are only slightly narrower don't separate
-  // basins, since an uneven outline makes such places, too.
+  // Whether the place where two basins meet is much narrower than both of them. A point's depth is its distance from
+  // the ground, so it shows how wide the object is there. `depth` is the depth of the meeting place, and `deepest` is
+  // the greatest depth of the shallower basin. Slightly narrower places don't separate basins, since an uneven outline
+  // makes such places, too.
   static bool narrow(int depth, int deepest) { return depth < 0.75 * deepest && depth <= deepest - kSteps; }
   int depth_of(int basin) const { return depths_[static_cast<size_t>(basin)]; }
   int whole(int basin) {

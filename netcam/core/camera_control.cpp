@@ -76,8 +76,9 @@ void cmd_session::end() {
   reactor_->cancel_timer(timer_);
   if (!is_open()) return;
   close_when_sent();
-  // flush() usually sends the last messages and closes the socket at once. If the socket stayed open, this session
-  // could still change the state of the camera, for which a new session may be open already.
+  // flush() usually sends the last messages and closes the socket immediately. If the socket stayed open, a message
+  // from the camera could still make this session change the camera's entry in table_, which may already belong to a
+  // new session.
   flush();
 }
 

@@ -1,4 +1,5 @@
-// The proof that a camera answers a request of this library.
+// The token in a camera's response to a discovery request. By this token the library recognises the responses to its
+// own requests.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -209,7 +209,8 @@ void FfmpegSource::read_loop() {
   while (run.running()) {
     if (int position = decoder_.seek) {
       go_to(position);
-      // Pictures may be shown again, unless another seek was requested meanwhile.
+      // The seek is done, so the decoder may go on showing pictures. If another position was requested meanwhile,
+      // `seek` keeps it.
       decoder_.seek.compare_exchange_strong(position, 0);
     }
     if (!packet) packet.reset(av_packet_alloc());

@@ -10,7 +10,8 @@
 
 namespace quorlan {
 
-// Starts the stack; call network_start first. If this fails, every stream that requests the stack fails to start.
+// Starts the library's own RTSP stack. Call network_start before this function. If the stack can't be started, every
+// stream that requests it fails to start.
 void own_stack_start();
 // Stops the stack if it was started. Call network_stop after this function: open streams are told about their end on
 // the reactor's thread.

@@ -1,9 +1,10 @@
 // An opened video source: a camera, a URL or a local video file. A PacketSource delivers the packets, a StreamDecoder
 // decodes them, and this object gives the pictures to the caller as images.
 //
-// If a camera lists exactly one resolution, FFmpeg opens it on the source's thread, and opens it there again after a
-// loss. Everything else that FFmpeg opens is opened once, on the thread that makes the object. The library's own RTSP
-// stack never opens a lost camera again.
+// FFmpeg opens the source, or the library's own RTSP stack if StreamSwitches::own_stack is set and the source is a
+// camera's RTSP address. A camera that was lost is opened again only if FFmpeg opened it and it offers exactly one
+// resolution. Such a camera is opened on the PacketSource's thread; everything else that FFmpeg opens is opened on the
+// thread that makes this object.
 #pragma once
 #include <atomic>
 #include <deque>
@@ -24,7 +25,8 @@ namespace quorlan {
 
 class CQuorlan final : public IQuorlanImpl, public DfcInterface, public cmdlistener, private PictureReceiver {
  public:
-  // `device` is null for a URL or a file. The caller must add the first reference.
+  // `device` describes the listed camera that sends the stream, and is null for a file or any other URL. The reference
+  // count begins at 0, so create the object with make_counted, or call add_ref() afterwards.
   CQuorlan(std::string source, const Device* device);
 
   bool opened() const { return decoder_.opened(); }

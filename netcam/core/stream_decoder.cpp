@@ -10,8 +10,8 @@
 namespace quorlan {
 namespace {
 
-// Number of decoding threads for Pace::Live and Pace::Timed. The number is small because with Pace::Timed each thread
-// delays the pictures by one frame. With Pace::Free FFmpeg chooses the number of threads.
+// Number of decoding threads, except with Pace::Free, where FFmpeg chooses the number. More threads would delay the
+// pictures of Pace::Timed further, by one frame for each thread.
 constexpr int kFileThreads = 4;
 constexpr std::chrono::milliseconds kPause{30}, kDrain{10};
 constexpr uint64_t kBehind = 300;  // live pictures that are late by more milliseconds than this may be left out
@@ -222,8 +222,8 @@ bool StreamDecoder::await(int64_t time) {
   return false;
 }
 
-// Sets the size of the pictures for a recording if the source hasn't told it. The decoder learns the size from the
-// first packet.
+// Copies the size of the pictures from the decoder, which learns it from the first packet. Recordings need the size.
+// This function is called only if the source hasn't fully described its pictures.
 void StreamDecoder::describe() {
   if (decoder_->width == 0) return;
   codec_->width = decoder_->width;

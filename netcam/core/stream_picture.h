@@ -30,9 +30,9 @@ struct PictureSettings : RowSettings {
 class PictureConverter {
  public:
   // Writes the picture into `out`, in rows of dib_pitch(width) bytes. The rows go from the bottom up, unless the
-  // settings say otherwise. `dark` may be null; otherwise it may capture or correct the picture, before the settings
-  // are applied. Returns false if the format can't be converted or memory is short; then the content of `out` is
-  // undefined.
+  // settings say otherwise. `dark` is the dark-field correction, or null. It gets the picture before the settings are
+  // applied, and corrects it or uses it to capture a new dark field. Returns false if the format can't be converted or
+  // memory is short; then the content of `out` is undefined.
   bool convert(const AVFrame& frame, const PictureSettings& settings, IDfcBaseImpl* dark, uint8_t* out);
 
  private:

@@ -56,8 +56,8 @@ struct alignas(16) Order {
 };
 struct Orders {
   Order take[3][3];  // take[colour][vector] collects the bytes of this colour from one of the three vectors
-  // Spread[mirrored][vector] makes one of the three vectors from 16 grey values: each value fills the three bytes of
-  // its pixel.
+  // The order spread[mirrored][vector] makes one of the three vectors from 16 grey values: each value fills the three
+  // bytes of its pixel.
   Order spread[2][3];
   Order turn;  // turn writes a byte of 0, and then 5 pixels in reverse order
 };

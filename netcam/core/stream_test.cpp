@@ -510,7 +510,7 @@ TEST(Stream, StopDoesNotWaitForASilentServer) {
   SilentServer server;
   const Device camera = camera_with(640, 480);
   const auto stream = open(server.url, &camera);
-  // The camera lists only this size, so the size is known before the stream is opened.
+  // The camera lists only one size, so the stream knows it without an answer from the server.
   EXPECT_EQ(stream->size(), (Point32{640, 480}));
   Player player;
   ASSERT_EQ(player.start(*stream), S_OK);

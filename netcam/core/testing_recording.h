@@ -10,7 +10,7 @@ namespace quorlan::testing {
 struct Recording {
   bool starts_with_key = false;
   std::vector<double> times;  // times of the packets, in seconds
-  std::vector<int> numbers;   // the numbers that the pictures show
+  std::vector<int> numbers;   // the number that testing_video.h has drawn into each picture
 };
 
 inline Recording read_recording(const std::string& path) {

@@ -22,7 +22,7 @@ class Upright {
   // that leads one pixel down in the shown picture.
   Point32 right_{1, 0}, down_{0, 1};
   double pixel_ = 1;  // width of a pixel divided by its height
-  Point32 film_;      // size of the stored pictures, or 0 for a stream that is no film
+  Point32 film_;      // size of the pictures in the video file, or 0 if the stream doesn't come from a file
   media::BgrConverter to_bgr_{media::BgrConverter::kFast};
   media::Owned<AVFrame> square_, turned_;
 };

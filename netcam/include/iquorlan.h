@@ -21,7 +21,7 @@ static_assert(sizeof(QuorlanNetwork) == 388 && offsetof(QuorlanNetwork, gateway)
 
 constexpr Guid kUnknownId{0x00000000, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr Guid kQuorlanImplId{0x35376522, 0xC244, 0x4BDA, {0x9B, 0x99, 0x73, 0x56, 0x67, 0xCA, 0x8D, 0xF9}};
-// IQuorlanImpl::QueryInterface accepts these two ids. It also accepts kIidDfc from camera/dark_field.h, and then
+// IQuorlanImpl::QueryInterface accepts the two ids above. It also accepts kIidDfc from camera/dark_field.h, and then
 // returns the IDfc interface of the stream's dark-field correction.
 
 // Returns a buffer of at least biSizeImage bytes for the next frame, or null to skip the frame.

@@ -90,7 +90,8 @@ struct PeerPair {
 
 class Channels : public ::testing::Test {
  protected:
-  // Opens a plain channel. Returns its listener and its port.
+  // Opens a channel with these parameters. Returns its listener and its port, or port 0 if the channel was closed at
+  // once.
   static std::pair<usys_smartptr<Listener>, uint16_t> open(ChannelParams params) {
     params.id = kGuid;
     params.local_address = "127.0.0.1";
@@ -104,7 +105,7 @@ class Channels : public ::testing::Test {
       if (tries == 1) return {listener, 0};
     }
   }
-  // Returns once both threads of the stack have handled all messages that were sent to them so far.
+  // Waits until both threads of the channel manager have handled all messages that were sent to them so far.
   static void settle() {
     std::vector<usys_smartptr<Listener>> probes;
     for (int i = 0; i < 4; ++i) probes.push_back(open({.address_mode = AddrMode::RActive}).first);
@@ -320,7 +321,7 @@ TEST_F(Session, RequestsFromOptionsToTeardown) {
   const std::string login = "Authorization: Basic YWRtaW46MTIzNA==\r\n\r\n", session = "Session: 4711\r\n";
   EXPECT_EQ(answer("RTSP/1.0 501 Not Implemented\r\n\r\n"), line("OPTIONS", 1) + "\r\n");
   EXPECT_EQ(answer(challenge_), line("DESCRIBE", 2) + "Accept: application/sdp\r\n\r\n");
-  const size_t cut = described_.find("m=video");  // the reply is cut within its body, after an empty line
+  const size_t cut = described_.find("m=video");  // sdp_ contains an empty line; the reply is cut right after it
   EXPECT_EQ(answer(described_.substr(0, cut)), line("DESCRIBE", 3) + "Accept: application/sdp\r\n" + login);
   settle();
   server_->say(described_.substr(cut));

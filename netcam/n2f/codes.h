@@ -10,8 +10,8 @@ enum class Protocol : uint8_t { Udp = 1, Tcp = 2, Rtsp = 8 };
 enum class Direction : uint8_t { Out = 1, In = 2, InOut = 3 };
 enum class AddrMode : uint8_t {
   Give = 0,     // connects to the peer that the request names
-  SActive = 1,  // connects and announces itself to the peer
-  RActive = 2,  // waits for the peer's first packet
+  SActive = 1,  // by UDP, also announces itself to that peer; by TCP, waits for a peer as with RActive
+  RActive = 2,  // waits for a peer that announces itself
 };
 
 enum class N2fResult : uint32_t {

@@ -73,7 +73,8 @@ class CChannelMgr {
  public:
   static bool Startup();   // returns false if the stack wasn't started; then every AddChannel returns 0
   static void Shutdown();  // closes every channel with the event Closed; afterwards no client is called
-  // Returns the channel's id, or 0 if the channel was not accepted. The event Added or Closed follows.
+  // Returns the channel's id; the event Added or Closed follows. Returns 0 if the channel was not accepted; then no
+  // event follows.
   static uint32_t AddChannel(const ChannelParams&);
   // Closes a channel without an event. Call this function also after the event Closed, to free the channel's port.
   static N2fResult DelChannel(uint32_t id);

@@ -17,8 +17,8 @@
 namespace quorlan {
 namespace {
 
-// A thread has at most kMostChannels channels. It has at most kMostOfAKind sockets for UDP, and as many for TCP.
-// Sockets for RTCP count, too, but those of RTSP sessions don't.
+// A thread has at most kMostChannels channels, at most kMostOfAKind UDP sockets, and at most kMostOfAKind TCP sockets.
+// The connections to RTSP servers don't count as TCP sockets here.
 constexpr size_t kMostChannels = 63, kMostOfAKind = 32;
 constexpr size_t kBuffersAtFirst = 1024, kMostBuffers = 10240;
 constexpr int kReceivesInATurn = 96;

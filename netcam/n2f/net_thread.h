@@ -55,7 +55,7 @@ class CNetThread {
   std::vector<CMsgBody> messages_ GUARDED_BY(lock_);
   platform::Event posted_{false};
 
-  // Only the thread itself uses these members.
+  // Only the thread itself uses pool_ and channels_.
   CPtrQue pool_;
   std::map<uint32_t, Channel> channels_;  // the channels by their id
   std::thread thread_;

@@ -17,7 +17,7 @@ class CPtrQue {
     while (all_.size() < at_first) PushFront(make());
   }
 
-  // Returns a free buffer, or null if all buffers that the thread may have are in use.
+  // Returns a free buffer, or null if `most` buffers are already in use.
   RtpPacketBuf* Pop() {
     if (!free_) return all_.size() < most_ ? make() : nullptr;
     RtpPacketBuf* const taken = free_;

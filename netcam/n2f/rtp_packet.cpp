@@ -29,7 +29,7 @@ class Depacketiser {
     return {};
   }
 
-  std::span<const uint8_t> sps;  // the SPS that begins in this packet, without its header byte; empty if there is none
+  std::span<const uint8_t> sps;  // used for H.264 only: the SPS that begins in this packet, without its header byte
 
  private:
   NalKind note(uint8_t first) {

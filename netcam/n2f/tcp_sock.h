@@ -1,5 +1,5 @@
-// The socket of a plain channel over TCP. With AddrMode::Give it connects to the peer and announces itself. Otherwise
-// it listens for one peer, which must announce itself with its first frame.
+// The socket of a plain channel over TCP. With AddrMode::Give it connects to the peer and sends it ControlType::Active.
+// In all other modes it listens for one peer, whose first message must be ControlType::Active.
 #pragma once
 #include "netcam/n2f/base_sock.h"
 

@@ -1,4 +1,4 @@
-// The socket of a plain channel over UDP, or of the channel for the RTP packets of an RTSP session.
+// The UDP socket of a channel. It serves plain channels, which have no URL, and the RTP packets of RTSP sessions.
 #pragma once
 #include "netcam/n2f/base_sock.h"
 

@@ -21,7 +21,7 @@ class still_captures : public usys_smartptr_mtbase {
   // stop() doesn't wait for the callbacks, so `done` may still be called after stop() has returned.
   void capture(usys_smartptr<usys_reactor> reactor, const std::string& address, QUORLAN_CAPTURE_CALLBACK done,
                void* ctx);
-  // Ends all waiting requests at once: their callbacks get the result -1.
+  // Cancels all requests that still wait for an answer. Their callbacks get the result -1.
   void stop(const usys_smartptr<usys_reactor>& reactor);
 
  private:

@@ -50,7 +50,7 @@ struct Library {
   }
 };
 
-// Plays a camera that lists no size, and counts the pictures that come.
+// Plays the stream of a camera whose Device lists no picture sizes, and counts the pictures that come.
 class Player {
  public:
   explicit Player(const std::string& url, const std::string& recording = "") {
@@ -87,8 +87,8 @@ class Player {
   std::atomic<int> in_a_row_{0}, most_in_a_row_{0};
 };
 
-// Records a stream and checks that the file has the first twelve frames. A recording must have every frame, however
-// busy the machine is.
+// Records the beginning of a stream, and checks that none of its first twelve frames is missing in the file. A
+// recording must not leave out frames, even on a busy machine.
 void expect_every_frame(const std::string& url, const char* ending) {
   const std::string path = temp_path(ending);
   {
@@ -224,8 +224,9 @@ TEST(Recording, OfABareStreamHasTheHeadersOnceWithEachKeyFrame) {
 }
 
 // Video must come through the RTSP connection if the camera can do that, since lost packets spoil pictures that come by
-// UDP. If the camera refuses, or sends nothing, the video must come by UDP. The last camera sends nothing for five
-// seconds, as if it waited for its next key frame.
+// UDP. If the camera refuses that, or doesn't answer, the video must come by UDP. The last camera sends its first frame
+// only after five seconds, as if it waited for a key frame. The library must wait for this frame and not change to UDP,
+// where all packets of this camera are lost.
 TEST(Transport, PicturesComeInTheConnectionOrElseByUdp) {
   const Library library;
   g_stream_switches.own_stack = false;

@@ -47,7 +47,7 @@ struct Range {
 };
 
 struct CameraOptions {
-  std::string serial;  // serial number; if empty, the camera uses "qzSIM" and its number
+  std::string serial;  // serial number; if empty, Camera makes one from its `number`, such as "qzSIM1"
   std::string texts[3] = {"Simulated camera", "1.0", "SIM-1"};
   int8_t version = 3;
   // Bits of QUORLAN_FLAG_...: the camera takes still images, and its white balance is set by gains.

@@ -15,8 +15,8 @@ struct RtpOptions {
   bool h265 = false;
   bool delimiters = false;  // whether each frame begins with a delimiter and a supplemental unit
   bool aggregate = false;   // whether small units share a packet
-  // Whether the camera also announces sound. If so, it sends reports with its clock through the RTSP connection, and
-  // this clock runs twice as fast as the time stamps of the video.
+  // Whether the camera also announces sound. If so, and if the video comes through the RTSP connection, the camera also
+  // reports the time of its clock. That clock is wrong: it runs twice as fast as the time stamps of the video.
   bool sound = false;
   uint16_t first_sequence = 0;
   int speed = 1;  // how many times faster the video is sent than its time stamps say
@@ -24,7 +24,7 @@ struct RtpOptions {
   std::function<void()> before_last_packet;  // called before the last packet of each frame, on the sending thread
 };
 
-// Returns the payloads of a frame. `units` are the frame's units without start codes.
+// Returns the payloads of the RTP packets for a frame. `units` are the frame's NAL units, without start codes.
 std::vector<std::vector<uint8_t>> packetise(const RtpOptions& options, std::vector<std::span<const uint8_t>> units);
 
 }  // namespace netsim

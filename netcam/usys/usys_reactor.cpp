@@ -49,8 +49,8 @@ void reactor_timer_queue::expire(uint64_t now) {
     entries_.erase(entries_.begin(), end);
     for (size_t i = 0; i < fired.size(); ++i) {
       if (!fired[i]->interval || !fired[i]->handler) continue;
-      // If a timer fires up to kEarly milliseconds late or early, the time until its next call is shorter by as many
-      // milliseconds.
+      // If this call is up to kEarly milliseconds late, the time until the timer's next call is shorter by the delay,
+      // so that delays don't add up. An early call shortens that time in the same way.
       const uint64_t off = now > due[i] ? now - due[i] : due[i] - now;
       entries_.emplace(now + fired[i]->interval - std::min<uint64_t>(off <= kEarly ? off : 0, fired[i]->interval),
                        fired[i]);

@@ -1,5 +1,6 @@
-// Moves a telescope's mount by hand, so that the user can try the guide port of the live window's camera. The dialog is
-// modeless, deletes itself, and closes before the camera does. When it closes, it ends a pulse that is still running.
+// A dialog with buttons that move a telescope's mount, so that the user can try the guide port of the live window's
+// camera. The dialog is modeless, deletes itself, and closes before the camera does. When it closes, it ends a pulse
+// that is still running.
 #pragma once
 #include <array>
 

@@ -48,9 +48,9 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   const QString own = folder.filePath("own.png"), unchanged = folder.filePath("unchanged.png");
   CScopeView* const changed = open_picture(shell, own);
   changed->set_modified();
-  // Only raw frames are saved as DNG, so this picture needs another file.
-  CScopeView* const raw = open_picture(shell, folder.filePath("frame.dng"));
-  raw->set_modified();
+  // This picture has the name of a DNG file, but is no raw frame. So it can't be saved as DNG, and is saved as JPEG.
+  CScopeView* const named_dng = open_picture(shell, folder.filePath("frame.dng"));
+  named_dng->set_modified();
   open_picture(shell, unchanged);
   CScopeView* const pasted = open_picture(shell);
 
@@ -65,9 +65,9 @@ TEST(BatchSave, AsksOnceForImagesWithoutAFile) {
   BatchSave();
   EXPECT_TRUE(QFileInfo::exists(own));
   EXPECT_FALSE(QFileInfo::exists(unchanged));
-  EXPECT_EQ(raw->path(), folder.filePath("frame.jpg"));
+  EXPECT_EQ(named_dng->path(), folder.filePath("frame.jpg"));
   EXPECT_TRUE(pasted->path().startsWith(folder.filePath("batch/"))) << pasted->path().toStdString();
-  for (const CScopeView* view : {raw, pasted}) {
+  for (const CScopeView* view : {named_dng, pasted}) {
     EXPECT_TRUE(QFileInfo::exists(view->path()));
     EXPECT_FALSE(view->image_modified());
   }

@@ -96,7 +96,8 @@ void CCameraPane::RebuildGroups() {
   SaveCollapseStates();
 }
 
-// Attaches the groups that are shown. Each group is attached only once for a camera, since attaching resets it.
+// Attaches the shown groups that aren't attached yet. Attaching a group again would reset it, and so end a running
+// trigger loop.
 void CCameraPane::attach_groups() {
   for (const Placed& p : placed_) {
     if (std::ranges::count(attached_, p.group)) continue;

@@ -19,8 +19,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   CCameraPane();
   ~CCameraPane() override;
 
-  // Shows the groups that this type of device has and the user hasn't hidden. All of them are closed then, except the
-  // first.
+  // Shows the groups that this type of device has and the user hasn't hidden. Collapses all of them except the group
+  // Resolution.
   void RebuildGroups();
   void ReadBack();  // call this after loading settings into the camera: updates the live window and the groups
   CCameraTriggerDlg* trigger_group() const;  // returns null if this type of device has no trigger group
@@ -54,8 +54,9 @@ class CCameraPane final : public TaskPane, public PaneHost {
   template <class G>
   G* attached() const;
   void changed(P, const CCameraBaseDlg* by);
-  // Tells each group whether it is open, and shows the rectangles of the open groups over the live picture. With `all`
-  // the live window is told about every rectangle, otherwise only about those that appear or vanish.
+  // Tells each group whether it is open. Also shows the rectangles that belong to open groups over the live picture,
+  // such as the measuring area of the white balance. With `all` the live window is told about every rectangle,
+  // otherwise only about those that appear or vanish.
   void SyncGroupStates(bool all = false);
   void collapse_all(bool);
   void SaveCollapseStates();
@@ -65,7 +66,8 @@ class CCameraPane final : public TaskPane, public PaneHost {
   QTimer poll_;
   std::map<const GroupSpec*, CCameraBaseDlg*> groups_;  // all groups that were shown so far; they are kept
   std::vector<Placed> placed_;
-  // The groups that were shown with the present camera. They still work if they are hidden now.
+  // The groups that are attached to the present camera. A group is attached when it is first shown, and stays attached
+  // while it is hidden.
   std::vector<CCameraBaseDlg*> attached_;
   std::set<CCameraBaseDlg*> open_;          // the groups that were told that they are open
   std::array<bool, kCameraRects> rects_{};  // for each CameraRect, whether the live window was told to show it

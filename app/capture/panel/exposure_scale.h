@@ -16,7 +16,8 @@ uint32_t exposure_slider_time(int position, uint32_t minimum, uint32_t maximum);
 
 // Returns a text such as "16.667ms" or "2m30s250ms". Times up to a minute are in milliseconds alone.
 QString format_exposure_short(uint32_t time);
-// Returns a text such as "2m30s250.000ms". All zeros are written, so that the text of a shorter time is never wider.
+// Returns a text such as "2m05s007.000ms". The numbers after the first are padded with zeros, so that the text of a
+// shorter time is never wider.
 QString format_exposure_long(uint32_t time);
 
 }  // namespace panel

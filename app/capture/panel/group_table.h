@@ -9,8 +9,8 @@
 
 namespace panel {
 
-// The kinds of devices for which the camera pane shows different groups of settings. The numbers are stored in the
-// settings. The configuration contains the kinds' names.
+// The kinds of devices. For each kind the camera pane shows its own choice of groups. The numbers are stored in the
+// user's settings. The configuration file names a kind by a text, which device_type_named() converts.
 enum class DeviceType {
   Native = 0,
   Uvc = 1,           // a video device with white balance
@@ -78,7 +78,8 @@ struct GroupSpec {
 CCameraBaseDlg* make_group(const GroupSpec&);
 
 std::span<const GroupSpec> group_table();  // returns the groups in the order of the pane
-// Returns the groups of the running mode for a type of device, including those that the user has hidden.
+// Returns the groups for a type of device in the application's present mode (microscope or astronomy), including those
+// that the user has hidden.
 std::vector<const GroupSpec*> groups_of(DeviceType);
 // Returns whether the user can hide the group. Resolution and exposure are always shown.
 bool group_is_optional(Group);

@@ -1,5 +1,5 @@
-// The pane's group for parameter groups. A parameter group is a named set of all settings of a Zentrix camera. The
-// camera's library keeps these sets for each model.
+// The part of the camera pane that saves and loads parameter groups. A parameter group is a named set of all settings
+// of a Zentrix camera. The camera's library keeps these sets for each model.
 #pragma once
 #include "app/capture/panel/camera_group.h"
 

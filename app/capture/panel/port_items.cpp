@@ -53,7 +53,7 @@ class ItemPort : public VideoPort {
   int frames_ = 0, polls_ = 0;
 };
 
-// ---- Family fbs: all settings are items, and their ranges are fixed
+// ---- Family fbs: the device keeps each setting in a numbered item, whose range is fixed
 
 struct FbsItem {
   P prop;
@@ -123,8 +123,7 @@ class FbsPort final : public ItemPort {
   }
 };
 
-// ---- Family nxp: video devices whose numbered items add some settings to the standard controls, and replace some of
-// these
+// ---- Family nxp: video devices with the standard controls and with numbered items; an item may replace a control
 
 struct NxpItem {
   P prop;

@@ -8,7 +8,7 @@
 namespace panel {
 namespace {
 
-using Ids = std::array<int, 3>;  // the id of the camera's parameter for each value of a property, or 0 for none
+using Ids = std::array<int, 3>;  // the ids of the camera's parameters that form one property, padded with 0
 struct Para {
   P prop;
   Ids ids;

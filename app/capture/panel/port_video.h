@@ -1,5 +1,5 @@
-// The port of video devices, which uses their standard controls. The capture library itself mirrors and inverts their
-// frames, and makes them grey.
+// The settings of video devices for the camera pane. Most of them are standard controls of the device. Mirrored, grey
+// and negative pictures are made by the capture library, not by the device.
 #pragma once
 #include "app/capture/live_host.h"
 #include "app/capture/panel/camera_port.h"

@@ -84,8 +84,8 @@ class PropertyGroup final : public CCameraBaseDlg {
   void show_range(const Line&);
   void read(P);
   void follow(P);  // reads the property from the camera and shows it
-  // Shows the property's values. `before` has the former values, or is null. A slider whose value is still the same
-  // isn't moved, since a position may stand for several values.
+  // Shows the property's values. If `before` isn't null, only the sliders whose values differ from those in `before`
+  // are moved. The others stay where the user has put them, since several positions may stand for the same value.
   void show_values(P, const V* before);
   void enable();
   bool held(P) const;  // returns whether the user is dragging one of the property's sliders

@@ -1,4 +1,5 @@
-// The first group of the pane for sources without a trigger. To the controls of CaptureGroup it adds the size of snaps.
+// The camera pane's first group when the source has no trigger. It adds a list for the size of snaps to the controls of
+// CaptureGroup.
 #pragma once
 #include "app/capture/panel/capture_group.h"
 

@@ -13,7 +13,7 @@
 
 namespace panel {
 
-// The pane as a new user finds it, with default settings.
+// The camera pane as a new user finds it: with default settings, and with all groups collapsed except Resolution.
 struct WithPane : testing::Test {
   WithPane() {
     g_astro_mode = false;

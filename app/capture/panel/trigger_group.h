@@ -28,7 +28,7 @@ class CCameraTriggerDlg final : public CaptureGroup {
   // Returns exposure time and gain for the next action of the trigger. Returns nothing if the camera doesn't accept the
   // typed time; then the user has been told.
   std::optional<TriggerMachine::Shot> shot();
-  void put_gain();  // sends the camera at once the gain that is kept for the next action
+  void put_gain();  // writes the gain for the next action to the camera now, before that action starts
 
   void Detach() override;
   void Refresh() override;

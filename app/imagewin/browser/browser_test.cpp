@@ -203,9 +203,9 @@ TEST(Thumbs, rest_of_the_folder_follows_and_the_oldest_go) {
   EXPECT_FALSE(fs::exists(data.path / thumb_name(files[1])));
 }
 
-// The cache has old thumbnails of all 2500 files, and the window asks for that of file 300. Then only the next 2000
-// files are prepared, and their thumbnails marked as used: the thumbnails of a large folder wouldn't all fit into the
-// cache.
+// The cache has thumbnails of all 2500 files, which were last used long ago. When the window asks for the thumbnail of
+// file 300, only those of the next 2000 files are also marked as used, since the thumbnails of a large folder wouldn't
+// all fit into the cache.
 TEST(Thumbs, of_a_large_folder_only_the_next_files_follow) {
   const Folder data;
   const auto path = [&](const ThumbFile& file) { return data.path / thumb_name(file); };

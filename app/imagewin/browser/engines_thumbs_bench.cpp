@@ -1,5 +1,5 @@
-// Measures how much of the work for a large folder's thumbnails is done again on the next day. The thumbnails of all
-// files take three times the room that the cache has.
+// Opens a large folder twice, as if on two days, and measures how much of the work for its thumbnails is repeated on
+// the second day. The cache has room for only a third of the thumbnails.
 #include <unistd.h>
 
 #include <QTemporaryDir>

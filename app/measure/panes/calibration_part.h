@@ -14,8 +14,9 @@ class CalibrationPart final : public ViewPart {
   CalibrationPart(ViewHost& host, Where kind) : host_(host), live_(kind & (Live | Playback)) {}
   ~CalibrationPart() override;
 
-  // Opens the dialog. If the image is shown reduced, the user is asked first, since the line can't be laid exactly
-  // then. `coarse` is the width of the image's pixels, measured in pixels of the source's largest picture.
+  // Opens the dialog. If the image is shown at less than 100 %, the user is first asked whether to calibrate all the
+  // same, since the line can't be laid exactly at that zoom. `coarse` is the width of one pixel of the image, measured
+  // in pixels of the source's largest picture.
   void OnCalibrate(double coarse = 1);
   CCalibrateDlg* dialog() const { return dialog_; }      // returns null if the dialog is closed
   QPointF end(int index) const { return ends_[index]; }  // returns an end of the line, in image pixels

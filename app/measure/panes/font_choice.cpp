@@ -12,8 +12,9 @@
 namespace measure {
 namespace {
 
-// Returns the font with the name of the nearest style that its family has. The dialog finds a style by its name alone,
-// and each family has names of its own: "Book", "Regular", "Roman".
+// Converts a stored font for the font dialog. The dialog finds a style by its name alone, and each family has names of
+// its own: "Book", "Regular", "Roman". So the font gets the name of the family's style that is most like the stored
+// one.
 QFont dialog_font(const LogFont& stored) {
   QFont font = to_qfont(stored);
   font.setPointSize(std::max(1, round_int(std::abs(stored.height))));

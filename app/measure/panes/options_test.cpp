@@ -197,7 +197,7 @@ TEST_F(Options, calibration_from_a_known_length) {
   const struct {
     double pixels;
     const char* length;
-    int unit;  // index of the length's unit
+    int unit;  // index in units().table(); the dialog's list leaves out pixels, the first unit there
     QString result;
   } cases[] = {
       {500, "1", 3, "500000.00"}, {100, "1", 5, "3937.01"}, {500, " 0.5 ", 3, "1000000.00"},

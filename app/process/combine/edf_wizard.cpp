@@ -28,8 +28,8 @@ constexpr Setting<EdfAlign> kAlign{"EdfAlign", "AutoAlign", EdfAlign::None, EdfA
 constexpr int kOneDegree = 101;
 constexpr Setting<int> kMaxAngle{"EdfAlign", "MaxAngleP", kOneDegree};
 
-// The page for the choice of the method is followed by a page for each method, in the order of EdfMethod, and then by
-// the page of the alignment.
+// Number of pages with the options of a method. They are in the order of EdfMethod, between the page where the user
+// chooses the method and the page of the alignment.
 constexpr int kMethodPages = 4;
 
 class CEDFPage : public LivePage {

@@ -1,5 +1,5 @@
-// Runs long work whose result is a new image window. The work is a ui::Job, and the call returns when its thread has
-// ended.
+// Helpers for commands that make a new image by long work: run_image_job runs the work on another thread, and
+// read_job_file reads the images that it needs.
 #pragma once
 #include <QString>
 #include <functional>

@@ -25,7 +25,7 @@ class LivePage : public ui::SheetPage {
   virtual void add_frame(ImageListEntry) = 0;
   virtual void clear_frames() { frames_.clear(); }
   void UpdateControls();
-  QGridLayout* controls();  // returns the buttons, and below them the number of frames
+  QGridLayout* controls();  // returns a new layout with the buttons, and with the number of frames below them
 
   ImageList& frames_;
 
@@ -37,9 +37,9 @@ class LivePage : public ui::SheetPage {
 
 void bring_live_window();  // brings the live window to the front, if there is one
 
-// Shows the wizard with ask(frames), and then makes the image with work(answer, frames). If the image isn't complete,
-// the wizard opens again, until the user cancels. It keeps its frames, since the specimen may have moved meanwhile: the
-// same frames can't be taken again.
+// Shows the wizard with ask(frames), and then makes the image with work(answer, frames). Does both again until a
+// complete image has opened, or until the user cancels the wizard. The frames are kept for the next try: the specimen
+// may have moved, and then the same frames can't be taken again.
 template <class Ask, class Work>
 void combine_live_frames(Ask ask, Work work) {
   ImageList frames;

@@ -1,4 +1,5 @@
-// A wizard's page with whole numbers that the settings keep: sliders with their values, and the button "Defaults".
+// A wizard page on which the user sets whole numbers with sliders. The numbers are stored in the settings, and the
+// button "Defaults" resets them.
 #pragma once
 #include <string>
 #include <vector>

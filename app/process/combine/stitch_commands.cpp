@@ -10,8 +10,8 @@
 
 namespace {
 
-// Makes a panorama of the images that `images` returns. `count` is the number of images that the user has chosen.
-// `hint` is added to the message if some of them could not be joined.
+// Makes a panorama of the images that `images` returns. `count` is the number of images that the user has chosen. If
+// some or all of them can't be joined, the user gets a message, and `hint` is added to it.
 JobEnd stitch(const StitchOptions& options, size_t count, const std::function<ImageList(const ui::Job&)>& images,
               const QString& hint = {}) {
   // If all images were joined, the wizard doesn't open again, even if the user was shown a note.

@@ -30,7 +30,7 @@ VideoFrames::~VideoFrames() {
   quorlan().Quorlan_Close(stream_);
 }
 
-// Ends the stream. Only the first call has an effect.
+// Notes how the stream has ended, and wakes all waiting threads. Only the first call changes state_.
 void VideoFrames::end(Stream how) {
   const platform::Lock hold(lock_);
   if (state_ == Stream::Playing) state_ = how;

@@ -28,7 +28,8 @@ class CDialogNewDye : public ui::Dialog {
     rows->addRow(add_buttons());
     localise("IDD_DIALOG_NEW_DYE");
   }
-  // Returns the name without characters that a line of the file can't have.
+  // Returns the name that the user has typed. Control characters become spaces, since the dye file has one line for
+  // each dye.
   QString name() const { return name_->text().replace(QRegularExpression("[\\x00-\\x1f]"), " ").trimmed(); }
 
  private:

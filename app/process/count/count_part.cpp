@@ -182,8 +182,9 @@ void CountPart::show_count(PackedDib drawn) {
 void CountPart::RedrawCountResult() {
   PackedDib image = unlabelled_image_;
   DrawCountLabels(image, result_dlg_ ? result_dlg_->selected_objects() : std::vector<int>());
-  // An empty name adds no undo entry. The image is stored in the current entry or, if that is a cut through the counted
-  // objects, in the last entry before it that isn't a cut.
+  // With an empty name, ReplaceImage adds no undo entry, but stores the image in the current one. If that entry has no
+  // image, since it only records that the user has split an object, the nearest earlier entry with an image gets the
+  // new one.
   view_.ReplaceImage(std::move(image), {});
 }
 

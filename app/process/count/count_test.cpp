@@ -314,7 +314,7 @@ TEST_F(Counting, RangesAreHighlightedOnTheScreenAlone) {
   run(from, Cmd::CountRgbHistogram);
   auto* dialog = shown<CountToolDlg>(from);
   ASSERT_TRUE(dialog);
-  EXPECT_EQ(type(*dialog, "upper", "50"), std::pair(0, 50));  // the first channel is blue
+  EXPECT_EQ(type(*dialog, "upper", "50"), std::pair(0, 50));  // the range of blue, which the dialog shows first
   EXPECT_EQ(type(*dialog, "lower", "300"), std::pair(50, 255));
   EXPECT_EQ(type(*dialog, "upper", "150"), std::pair(50, 150));
   EXPECT_TRUE(highlighted(from, kLarge));

@@ -1,4 +1,4 @@
-// The commands that count objects: six tools, splitting, and the list of results.
+// The commands that count objects in six ways, split an object into several, and show the list of results.
 #pragma once
 #include "app/base/shell.h"
 

@@ -12,8 +12,8 @@ class CountResultTable final : public QAbstractTableModel {
  public:
   using QAbstractTableModel::QAbstractTableModel;
 
-  // The results must be sorted by number. The rows then have the same order, or the opposite one if the user has sorted
-  // the list in descending order.
+  // The results must be in ascending order of their numbers. The rows are then sorted by number, even if the user had
+  // sorted the former rows by another column. Whether they are shown in ascending or descending order stays as it was.
   void set_results(std::vector<CountResult>, CountFit);
   void set_scale(double unit_per_pixel);  // call this also when the number of decimals has changed
   int object_at(int row) const;           // returns the object's number, or 0 for the row of averages

@@ -51,8 +51,7 @@ class LivePreview : ui::MessageTarget {
   QTimer long_run_timer_;
 };
 
-// Moves a dialog to a place where it hides nothing: beside or below the image window, or at least beside or below the
-// picture in it. If the screen has no room for that, the dialog covers as little of the picture as possible, preferably
-// in the lower right corner of the view. Call this before the dialog is shown. A dialog that is shown already is moved
-// only if it covers the picture.
+// Moves a dialog beside or below the image window, or if there is no room, beside or below the picture in it. If the
+// screen has no room for that either, the dialog covers as little of the picture as possible, preferably in the lower
+// right corner of the view. A visible dialog that doesn't cover the picture stays where it is.
 void place_beside_picture(QDialog&, const CScopeView&);

@@ -10,7 +10,7 @@ class CScopeView;
 struct ImageFacts {
   double calibration = 0;  // in pixels per metre, or 0 for none
   Point32 resolution;
-  double coarse = 1;  // width of the image's pixels, in pixels of the camera's largest picture; 1 if it isn't known
+  double coarse = 1;  // width of one pixel, measured in pixels of the camera's largest picture; 1 if it isn't known
 };
 ImageFacts facts_of(const CScopeView&);
 ImageFacts facts_of(const ImageFile&);

@@ -31,7 +31,8 @@ class PreviewDialog : public ui::Dialog {
   std::vector<QPointer<QWidget>> disabled_;
 };
 
-// Runs a command that consists of a dialog with a preview: OK records the picture, and Cancel restores the former one.
+// Runs a command that consists of a dialog with a preview. OK keeps the new picture and adds an undo entry. Cancel
+// restores the former picture.
 template <class D, class... Args>
 void run_with_preview(CScopeView& view, const Args&... args) {
   ImageEdit edit(view);

@@ -12,7 +12,8 @@ class QSpinBox;
 
 class CKerStructDlg : public ui::Dialog {
  public:
-  // Shows the kernel `opening`, which must fit into the grid. `list` must outlive the dialog, and the caller saves it.
+  // The dialog begins with the kernel `opening`, which must fit into the grid. The edited kernel is stored in `list`,
+  // which must outlive the dialog. Afterwards the caller saves the list to its file.
   CKerStructDlg(QWidget* parent, KernelList& list, const DibKernel& opening);
   // Returns the row of the list in which the kernel was stored, or nothing if the list hasn't changed.
   std::optional<int> stored_row() const { return stored_row_; }

@@ -49,7 +49,8 @@ CKerPage::CKerPage()
       shown().row = names_->row(chosen.first());
       set_modified();
     } else if (QListWidgetItem* const item = names_->item(shown().row)) {
-      item->setSelected(true);  // if the user ends the selection, the kernel that Apply would run is selected again
+      // If the user has deselected the kernel, it is selected again, since Apply would still run it.
+      item->setSelected(true);
     }
   });
   localise("IDD_KERPAGE");

@@ -212,8 +212,9 @@ TEST_F(Sheet, UndoTakesBackItsOwnRunsAndCancelNone) {
   EXPECT_EQ(names(view).size(), 3u);
 }
 
-// A filter runs three times, and then the history forgets the steps before the second run. Undo may take back only the
-// third run. If it took back the second one, too, the picture would also lose what the forgotten steps had done.
+// The picture is deinterlaced, and then a filter runs three times. After that the history forgets the results of the
+// deinterlacing and of the first run. Undo may take back only the third run: the entry before the second run's is now
+// the original picture, so undoing the second run would lose the deinterlacing, too.
 TEST_F(Sheet, UndoEndsWhereOlderStepsWereForgotten) {
   CScopeView& view = open(random_image(31, 27, 24));
   run(view, Cmd::Deinterlace);

@@ -48,7 +48,8 @@ void CSurface::mouseMoveEvent(QMouseEvent* event) {
   update();
 }
 
-// Draws the ground, with the image's sides named along the two front edges, and the heights at the leftmost corner.
+// Draws the outline of the relief's ground, and writes the image's width and height at its two front edges. At its
+// leftmost corner, draws a scale for the heights of the relief.
 void CSurface::draw_axes(QPainter& painter) const {
   const ReliefProjection project(view_, size());
   const auto at = [&](float x, float z, float height = 0) {

@@ -12,12 +12,12 @@ struct Usb2Ccd {
     std::span<const Reg> table;     // register table of the front end
     uint16_t frame;                 // number of lines of the shortest frame
     uint16_t first_clock, line, q;  // values of the FPGA registers 2 to 4
-    uint8_t fields = 1;             // a frame is sent in this number n of fields, of which each has every n-th row
+    uint8_t fields = 1;             // number of fields in a frame; if there are n, each has every n-th row
     uint16_t next_line = 0;         // value of FPGA register 7; 0 means the same value as line
-    // Number of clocks in a line when exposures are converted to lines; 0 means the same value as line.
+    // Number of clocks in a line, for converting exposure times to lines; 0 means that `line` is used for this.
     uint16_t exposed_line = 0;
   } modes[2];
-  uint16_t gain;                // gain of the camera itself, in percent
+  uint16_t gain;                // the front end's gain, in percent, when the user chooses 100 %
   uint16_t standard_gain_code;  // code for gains out of the camera's range
   // Value of the front end's register 0x37 at the lower speed, or 0 if the value in Mode::table serves both speeds.
   uint8_t slow_0x37 = 0;

@@ -135,7 +135,8 @@ class CUsb2FpgaCcdB1M39Rev3 final : public CUsb2CcdGroup {
   static constexpr uint16_t kFrames = 13, kAllFrames = 0xFFFF;
 
   bool Program() {
-    // Length of the pulse in clocks for each speed level, and the clocks that high depth adds to it.
+    // The pulse length for front_end_table at each speed level, and how much longer the pulse is with high bit depth,
+    // both in clocks.
     constexpr int kPulse[] = {692, 592, 492, 392}, kHighDepth = 1466;
     const int pulse = kPulse[speed()] + (IsHighBitDepth() ? kHighDepth : 0), first_clock = pulse + 82;
     SoftTrigger(0);

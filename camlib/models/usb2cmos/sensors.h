@@ -1,6 +1,6 @@
-// The classes that program the sensors. The record Program of a class holds the clocks and the line timing of a family
-// of cameras. Levels are speed levels, modes are sizes. A blank is the blanking time: the time without pixels at the
-// end of each line or frame.
+// The classes that program the sensors. A Program holds the clocks and the line timing of one family of cameras. In
+// this file a level is a speed level, a mode is the index of a picture size, and a blank is the blanking time: the time
+// without pixels at the end of each line or frame.
 #pragma once
 
 #include "camlib/models/direct_cmos.h"
@@ -106,7 +106,7 @@ class CUsb2Sensor1M9 : public CUsb2Sensor3M1 {
     bool on = false;
     int x = 0, y = 0;
   };
-  Crop TakeCrop();  // returns the part to send in the present mode
+  Crop TakeCrop();  // returns crop_ if it applies to the present mode, or else Crop{}; also sets cropped_
   void WriteMiddle(const Crop& crop);
 
   platform::Mutex crop_lock_;
@@ -209,6 +209,6 @@ class CUsb2Sensor13M5 : public CLargeCmosGroup {
   uint32_t ExposedLines(double time) const override;
   int GrabFrame(CameraBuffer& slot, uint32_t index, platform::Event* stop, bool still) override;
   void WriteMode();
-  int run() const { return IsAltSensor() ? 30 : 0x10DE; }  // returns the value of kRun that starts the sensor
+  int run() const { return IsAltSensor() ? 30 : 0x10DE; }  // writing this value to register kRun starts the sensor
   const Program& program_;
 };

@@ -77,8 +77,7 @@ class CUsb2FpgaCmos1M2 final : public CUsb2FpgaCmosGroup {
 
  private:
   static constexpr FpgaSensor kSensor{.hold = 0x3001, .shutter = 0x3020, .gain = 0x3014, .gain_code = gain_tenth_db};
-  // The registers that are set at the start. All other registers keep the sensor's own values, here as in the other
-  // classes.
+  // InitSensor writes these values. Registers that this class writes nowhere keep the sensor's own values.
   static constexpr Reg kSetUp[] = {{0x300F, 0}, {0x3012, 44}, {0x3013, 1},  {0x3016, 9},   {0x301D, 194},
                                    {0x3270, 3}, {0x3298, 0},  {0x329A, 18}, {0x329B, 241}, {0x329C, 12}};
 

@@ -49,7 +49,7 @@ inline constexpr CcdSize k1M43{
         },
 };
 
-// ---- 1938 x 1460, and two parts of it
+// ---- 1938 x 1460, and two smaller areas of that picture
 
 inline constexpr CcdReg kFull2M8[] = {
     {0x0560, 0x1},   {0x0561, 0x100000}, {0x0562, 0x940}, {0x0563, 0xA000},        {0x0564, 0x3FFFFFF, 0x0566},

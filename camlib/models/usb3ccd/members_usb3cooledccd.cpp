@@ -36,7 +36,7 @@ class CUsb3CooledCcd1M43 final : public CUsb3CooledCcdGroup {
   explicit CUsb3CooledCcd1M43(const CameraOpen& how) : CUsb3CooledCcdGroup(kInfo, how, CUsb3CooledCcd1M43Mono::kCcd) {}
 };
 
-// ---- 1360 x 1024. There are two boards, and each has its table.
+// ---- 1360 x 1024. A camera of this model has one of two kinds of boards. Each kind needs its own register table.
 
 constexpr CcdReg kSetUp[] = {{0x0000, 20}};
 constexpr CcdReg kBoard0[] = {{0x001C, 0xFF8000},

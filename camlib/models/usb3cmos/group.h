@@ -4,23 +4,24 @@
 
 class CUsb3CmosGroup : public CLargeCmosGroup {
  public:
-  // lost is the number of clocks by which an exposure is shorter than its lines.
+  // `lost` is a number of clocks. ExposedLines subtracts it from the exposure time before it converts the time to
+  // lines.
   CUsb3CmosGroup(const MemberInfo& info, const CameraOpen& how, const DirectCmosSensor& sensor, int lost = 0);
   bool StartSensor(uint32_t index) override;
   void StopSensor() override;
   void RecoverFromError(int code) override;
 
  protected:
-  // ---- Functions that each sensor defines, like InitSensor of the base class, which is also called after an error
+  // ---- Functions that the sensor classes define
   //
-  // ProgramMode writes the registers and the line length for the present size. A sensor that does this in InitSensor
-  // doesn't define ProgramMode.
+  // Writes the registers and the line length for the present size. Called after InitSensor(), both when the sensor
+  // starts and after an error. Does nothing for sensors whose InitSensor() has already written all this.
   virtual void ProgramMode() {}
   virtual void Standby() = 0;
   // Returns the number of rows that are sent below the picture.
   virtual int MoreRows(uint32_t index) const { return (void)index, 0; }
 
-  // ---- Steps from which the sensor classes build the functions above
+  // ---- Helpers that the sensor classes call in the functions above
   bool usb3() const { return has(ZENTRIX_FLAG_USB3); }  // whether this is a USB3 camera at a USB3 port
   bool has_second_id() const;                           // whether the camera has the second USB product id of its model
   void WriteLineLength(int length);  // writes only the line length; the exposure must be written afterwards
@@ -30,8 +31,10 @@ class CUsb3CmosGroup : public CLargeCmosGroup {
   uint32_t ExposedLines(double time) const override;
   void SetExposureTime(uint32_t time) override;
 
-  // The classes of sensors and models set these two fields.
-  // Whether lines that a long exposure has made longer keep that length until the line timing changes.
+  // Derived classes can change the values of the next two fields.
+  //
+  // A long exposure may need longer lines. This field tells whether later, shorter exposures keep that line length
+  // until the line timing changes.
   bool keeps_long_lines_ = false;
   bool has_extra_byte_ = true;  // whether controllers from revision 3 on send a byte after each frame
 

@@ -189,7 +189,7 @@ class CUsb3Sensor13M5 : public CUsb3CmosGroup {
   void Standby() override;
   void WriteLineTiming(uint16_t level) override;
   void WriteMode();
-  int run() const { return has_second_id() ? 0x001E : 0x10DE; }  // returns the value of kRun that starts the sensor
+  int run() const { return has_second_id() ? 0x001E : 0x10DE; }  // returns what to write to kRun to start the sensor
 };
 
 // The sensor of 4912 x 3684 pixels, behind an FPGA that cuts off four columns and two rows.

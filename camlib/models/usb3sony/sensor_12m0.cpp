@@ -1,4 +1,4 @@
-// The sensor of 4000 x 3000 pixels. It can also send a part of the binned picture, 2048 x 1080 pixels.
+// The sensor of 4000 x 3000 pixels. It can also send a picture of 2048 x 1080 pixels that are twice as wide and high.
 #include "camlib/models/gain_codes.h"
 #include "camlib/models/usb3sony/sensors.h"
 #include "platform/math.h"

@@ -167,7 +167,7 @@ class CUsb3SonyIsp6M3 : public CUsb3SonyGroup {
   std::atomic<int> height_{2048};  // height of the window that the sensor reads in mode 0
 };
 
-// The sensor of 4000 x 3000 pixels, which can also send 2048 x 1080 out of the binned picture.
+// The sensor of 4000 x 3000 pixels, which can also send a binned picture of 2048 x 1080.
 class CUsb3Sony12M0 : public CUsb3SonyGroup {
  public:
   CUsb3Sony12M0(const MemberInfo&, const CameraOpen&, const SonyMember&);
