@@ -38,7 +38,8 @@ struct CaptureInfo {
   bool operator==(const CaptureInfo&) const = default;
 
   // Returns how many pixels of the camera's largest picture are as wide as one pixel of this picture, or 1 if that
-  // isn't known. To get the pixels per metre of this picture, divide a stored magnification by this number.
+  // isn't known. Magnifications are stored in pixels per metre of the largest picture. Divided by this number, they are
+  // those of this picture.
   double coarseness() const { return coarse > 0 ? coarse : binning > 1 ? binning : 1; }
 };
 

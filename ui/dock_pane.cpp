@@ -52,7 +52,8 @@ bool is_side(Qt::DockWidgetArea area) {
   return area == Qt::LeftDockWidgetArea || area == Qt::RightDockWidgetArea;
 }
 
-// The inner edge of a pane that lies over the middle of the window. The user drags it to resize the pane.
+// The inner edge of a pane that hides automatically. While such a pane is open, it covers a part of the window's
+// content, and the user drags this edge to resize the pane.
 class InnerEdge : public QWidget {
  public:
   InnerEdge(QWidget* pane, bool side, std::function<void(QPoint)> drag) : QWidget(pane), drag_(std::move(drag)) {

@@ -30,7 +30,7 @@ struct CameraBuffer {
   // The grab sets the fields below.
   bool high_depth = false;  // whether samples have 16 bits
   bool roi = false;         // whether a region was asked for
-  RawRect wanted;           // the region that was asked for, in the full frame of the present size
+  RawRect wanted;           // the region that was asked for, in pixels of the full frame at the present resolution
   RawRect transferred;      // the part that the camera sent, or an empty rectangle for the full frame
   uint8_t* data = nullptr;  // points at the first sample, inside buffer
   uint32_t bytes = 0;       // number of bytes from data on: the samples and what the camera sends behind them

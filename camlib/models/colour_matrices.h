@@ -4,7 +4,8 @@
 
 // clang-format off
 
-// USB3 cameras with a Sony sensor. Models with an image processor have the same matrix, or one with "Isp" in its name.
+// USB3 cameras with a Sony sensor. Models with an image processor use the matrix of their sensor, too, unless there is
+// one with "Isp" in its name.
 inline constexpr ColorMatrix kMatrixUsb3Sony1M2 = {  // Usb2FpgaCmos1M2 has this matrix, too
     1.435878, -0.262339, -0.173539,
     -0.267113, 1.464192, -0.197079,

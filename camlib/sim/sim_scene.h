@@ -39,7 +39,8 @@ struct SimFrame {
   uint32_t header = 0;                  // number of bytes before the samples; they contain the frame's number
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // the rows are sent in this many fields: with 2, every second row first
-  int row = 0;  // index of the way to read the sensor (see MemberInfo::rows); each way has its own defective pixels
+  // Number of the readout mode, which has its own defective pixels (called "readout row" at MemberInfo::rows).
+  int row = 0;
   double exposure_us = 0, gain = 1;
   double light = 1;    // how many times as much light a pixel gets as at the full size
   double line_us = 0;  // time in microseconds for reading out one row; exposure_us is a multiple of it

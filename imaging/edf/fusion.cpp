@@ -11,8 +11,8 @@ namespace {
 constexpr int kFine = 1;         // the coarsest level of the pyramid on which noise may be as strong as the details
 constexpr int kLongStack = 129;  // the most images whose weighted sums fit 32 bits in any case
 
-// Returns a colour times 16, as details are stored. A uint16_t already has this factor. A detail is a colour minus the
-// colour that the next coarser level of the pyramid predicts.
+// Returns a colour in the unit in which details are stored, a sixteenth of a level. A uint16_t already has this unit. A
+// detail is a colour minus the colour that the next coarser level of the pyramid predicts.
 int colour(uint8_t v) {
   return v * 16;
 }

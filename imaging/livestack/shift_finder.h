@@ -36,7 +36,7 @@ class ShiftFinder {
   };
   Peak peak(cv::Size) const;
 
-  cv::Mat1f details_;  // details of the last picture
+  cv::Mat1f details_;  // the last picture without its coarse differences in brightness
   // Spectra in strips of a few columns, one strip in each row of the matrix. A strip stays in the cache while its
   // columns are transformed, multiplied and transformed back. The whole plane would be too large for that.
   cv::Mat reference_, work_;

@@ -14,8 +14,8 @@ namespace quorlan {
 
 class CIpPortMgr {
  public:
-  // The object manages the ports of each address of this machine, and those of "0.0.0.0". Get() has a range of its own:
-  // within that range, it first tries the ports from this `lowest` to this `highest`.
+  // The object manages the ports of each address of this machine, and those of "0.0.0.0". Of the ports that a call of
+  // Get() allows, it prefers those from `lowest` to `highest`.
   CIpPortMgr(uint16_t lowest, uint16_t highest);
   // Returns a free port, or 0 if the address is unknown or no port is free. If no port is free, all ports of this
   // address and protocol count as free from then on.
