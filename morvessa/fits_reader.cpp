@@ -73,7 +73,9 @@ class Keys {
     return std::abs(number) < 1e15 ? static_cast<int64_t>(number) : -1;
   }
   bool yes(std::string_view name) const { return platform::trim(card(name)).starts_with('T'); }
-  // Returns the text of all COMMENT cards, in lines. A line that fills its card continues in the next card.
+  // Returns the text of all COMMENT cards, in lines. A line that fills its card continues in the next card. A line that
+  // is one character shorter does so, too: it has probably been cut behind a blank, which a card doesn't keep at its
+  // end.
   std::string comments() const {
     std::string text;
     for (size_t at = 0; at < cards_.size(); at += kFitsCard) {
@@ -81,9 +83,10 @@ class Keys {
       if (!line.starts_with("COMMENT ")) continue;
       line.remove_prefix(8);
       line = line.substr(0, line.find_last_not_of(' ') + 1);
-      text.append(line).append(line.size() < kFitsCard - 8 ? "\n" : "");
+      constexpr size_t kFull = kFitsCard - 8;
+      text.append(line).append(line.size() == kFull ? "" : line.size() == kFull - 1 ? " " : "\n");
     }
-    if (text.ends_with('\n')) text.pop_back();
+    if (text.ends_with('\n') || text.ends_with(' ')) text.pop_back();
     return text;
   }
   // Returns whether the header has anything that encode_fits doesn't write. That function writes the cards of a

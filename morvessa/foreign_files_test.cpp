@@ -230,16 +230,18 @@ TEST(ForeignFiles, ATiffWhoseZeroIsWhiteLooksAsItShould) {
   }
 }
 
-TEST(ForeignFiles, FitsHeadersHaveNamesWithoutAccents) {
+TEST(ForeignFiles, FitsHeadersKeepLongCommentsAndHaveNamesWithoutAccents) {
   ImageFile file;
   file.image = test_image(2, 2, 8);
   file.info.observer = "Zoë Müller 星";
   file.info.object = "α Orionis";
-  file.info.comment = std::string(100, 'x') + "\n\nof two lines ";
+  const std::string comment = std::string(71, 'x') + " and more, as a card has 72 characters\n\nof two lines";
+  file.info.comment = comment + " ";
   std::string error;
   const Bytes bytes = encode_fits(file, {}, error);
   EXPECT_TRUE(contains(bytes, "OBSERVER= 'Zoe Muller ?'"));
   EXPECT_TRUE(contains(bytes, "OBJECT  = '? Orionis'"));
+  EXPECT_EQ(opened(bytes).info.comment, comment);
   EXPECT_FALSE(opened(bytes).holds_more);
 }
 
