@@ -16,7 +16,7 @@
 #include "platform/md5.h"
 
 namespace {
-constexpr int kWait = 3000;  // time limit in milliseconds for another start of the program to send its paths
+constexpr int kWait = 3000;  // time limit in milliseconds for a later instance of the program to hand over its paths
 constexpr qint64 kMostBytes = 16 << 20;  // limit for the paths that one start sends, in bytes
 
 // Returns the display that shows the windows. An X display's screen number is left out: ":0" and ":0.0" are the same

@@ -92,7 +92,8 @@ class CMainFrame : public QMainWindow, public Shell {
   StatusBar* status_;
   CommandRouter* router_;
   std::map<Dock, ui::DockPane*> docks_;
-  // covers_ was brought in front of covered_ for a child window, and covered_ comes back when that window closes.
+  // The pane covers_ was brought in front of the pane covered_ when a child window opened. When that window closes,
+  // covered_ comes to the front again.
   QPointer<ui::DockPane> covered_, covers_;
   std::vector<QToolBar*> tool_bars_;
   std::vector<Child> children_;  // has the windows in the order in which they were opened

@@ -364,7 +364,8 @@ void use_everything(Modes mode) {
   QDir::setCurrent(home.path());
   qputenv("DOVRIN_SIM_VIDEO", "1");
   const QString picture = write_picture();
-  User user(picture);  // This object outlives the main frame: the end of the last recording may still show a message.
+  // This object outlives the main frame: it must close the message that the end of the last recording may still show.
+  User user(picture);
   {
     start_application(write_configuration(), mode == kAstronomy);
     require(mode == kAstronomy || units().table()[1].name == "Mikrometer",

@@ -43,7 +43,7 @@ enum DovrinMessage : uint32_t {
   UM_PICTURE = 2126,
   // The camera reports an event, whose number is w, to be read as an int. For a Zentrix camera it is a ZentrixEvent.
   // For a network camera it is -1 when the stream is lost, or else the id of a changed parameter, whose new value is l.
-  // It may also be kEventFrameLost. Pass events that the window doesn't use to dovrin_notify.
+  // It may also be kEventFrameLost. Call dovrin_notify with this number: it stops the source if the stream is lost.
   UM_CAMERA_EVENT = 1128,
   // A recording or a broadcast has ended by itself: dovrin_fcapturing and dovrin_fbroadcasting tell which. w is a
   // DovrinCaptureEnd.

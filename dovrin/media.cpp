@@ -76,8 +76,8 @@ constexpr int kStreamBits = 8'000'000;
 constexpr int64_t kLastBytes = 1 << 20, kIndexed = 32;
 constexpr int kRateUnit = 1000;         // frame rates are stored in thousandths of a frame per second
 constexpr uint64_t kAtOnce = 64 << 20;  // number of bytes that put_in_time copies before it waits for the disk
-// How many milliseconds a stream waits for a viewer who takes no data: kNobodyReads while it runs, which is enough for
-// a viewer who has paused, and kLastData after a stop.
+// How many milliseconds a stream waits for a viewer who takes no data: kNobodyReads while the stream runs, so that a
+// viewer can pause for a moment, and kLastData after a stop.
 constexpr int kNobodyReads = 30'000, kLastData = 200;
 // Size of a network packet in bytes: 7 packets of the stream with 188 bytes each.
 constexpr char kDatagram[] = "1316";
@@ -254,8 +254,8 @@ struct VideoWriter::State {
   int width = 0, height = 0;
   int64_t next = 0;                                    // the first place in the film or stream that is still free
   std::chrono::steady_clock::time_point first;         // when the first frame of a stream came
-  Timeline times;                                      // when recording to a file, sets when players show each frame
-  std::deque<Owned<AVPacket>> waiting;                 // frames of a file that are encoded, but have no places yet
+  Timeline times;                                      // for a file: the times at which players show its frames
+  std::deque<Owned<AVPacket>> waiting;                 // encoded frames that have no place on the film's timeline yet
   static inline std::atomic<int64_t> all_waiting = 0;  // bytes that wait in all films together
   std::string error;
   uint64_t written = 0;

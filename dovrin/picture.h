@@ -56,7 +56,7 @@ class Picture {
   struct Scaled {
     QImage pixels;
     View view;
-    QRect covers;  // the place of `pixels` in the enlarged picture: view.part, cut at the picture's edge
+    QRect covers;  // the place of `pixels` in the zoomed picture: view.part, cut at the picture's edge
     std::chrono::system_clock::time_point taken;
   };
   void take(Newest picture);

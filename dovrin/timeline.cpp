@@ -9,7 +9,7 @@ namespace {
 // No more than this number of places in a row stay empty, since the file has an empty frame for each of them.
 constexpr double kMostSkipped = 50'000;
 constexpr double kSettled = 0.5;  // seconds at the film's start that don't count in its rate
-constexpr double kLittle = 0.05;  // seconds by which steady pictures may be early or late
+constexpr double kLittle = 0.05;  // a rate counts as steady if pictures come at most this many seconds early or late
 constexpr double kWrong = 0.1;    // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10, kMostPlaces = 1000;  // limits for the places per second that finer_places chooses
 constexpr size_t kFew = 5;  // a camera's rate is computed from at least this many intervals between pictures
@@ -32,16 +32,17 @@ int64_t Timeline::place_next() {
     const double step = now.number - last.number, seconds = last.time - sure.time;
     now.time = time_taken();
     now.place = last.place + step;
-    // ready() is false for the pictures in the film's last second. Their times are uncertain, since they may have come
-    // late, so they change the rate only if the whole film is shorter than 2 seconds.
+    // At the film's start, and as long as the film is shorter than 2 seconds, every picture changes the rate. After
+    // that, only pictures for which ready() is true change it. It is false for the pictures in the film's last second:
+    // their times are uncertain, since they may have come late.
     if (seconds >= kSettled && pictures_.back().time >= 2) {
       if (ready()) rate_ = (last.place - sure.place) / seconds;
       behind_ += (now.time - last.time) * rate_ - step;
     } else if (now.time > 0) {
       rate_ = now.place / now.time;
     }
-    // A network camera's last picture comes late, only when the connection counts as lost. So it is placed right after
-    // the picture before it, without a gap for the delay.
+    // When the connection to a network camera is lost, the last picture comes late: only once the loss is noticed. So
+    // it is placed right after the picture before it, without a gap for the delay.
     const bool steady = last.place == last.number, held_back = steady && placed_ + 1 == pictures_.size();
     if (!held_back && behind_ > std::max(0.5, steady ? kLittle * rate_ : 0)) {
       const double empty = std::min(std::round(behind_), kMostSkipped + 1 - step);

@@ -29,8 +29,8 @@ class Timeline {
   double rate() const { return rate_; }
   // Finds new places for all pictures, with more places per second, if some pictures are shown at wrong times. That
   // happens when the camera becomes faster: the film's rate rises, and its earlier pictures are shown too early. It
-  // also happens when a slow camera becomes even slower: with only a few places per second, no place may be close to a
-  // picture's time. Returns the number of places per second, or 0 if the film is right as it is.
+  // also happens when a slow camera becomes even slower: with only a few places per second, even the nearest place can
+  // be far from a picture's time. Returns the number of places per second, or 0 if the film is right as it is.
   double finer_places(std::vector<int64_t>& places) const;
 
  private:
@@ -49,8 +49,8 @@ class Timeline {
   // than this. When pictures come unevenly, as with a trigger by hand, this time may only become shorter, so that
   // pictures in quick succession don't count as late.
   double wait_;
-  double rate_ = 0;    // how many of the film's places are shown per second, or 0 if that isn't known
-  double behind_ = 0;  // by how many places the film is shorter than the time that has passed
+  double rate_ = 0;    // the film's frame rate, in places per second, or 0 if it isn't known
+  double behind_ = 0;  // how many more places the film needs to last as long as the recorded scene
 };
 
 }  // namespace dovrin

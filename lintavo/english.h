@@ -1,5 +1,5 @@
-// The program's English texts. The build collects them from the files texts.en in all source folders (main.cpp,
-// cmake/texts.cmake).
+// The program's English texts. The build's tool join_texts (lintavo/main.cpp) collects them from the files texts.en in
+// all source folders.
 #pragma once
 #include <span>
 #include <string>

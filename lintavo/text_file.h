@@ -26,8 +26,8 @@ struct Text {
   std::string places;
 };
 
-// Calls each(text) for the texts of a file, in order. Returns a line for each error, such as "line 3: no '='", and
-// continues with the next line.
+// Calls each(text) for the texts of a file, in order. Leaves out lines with errors, and returns a message for each of
+// them, such as "line 3: no '='".
 std::vector<std::string> parse_texts(std::string_view file, const std::function<void(Text)>& each);
 
 // A place for a value in a text, such as %d or %.2f, or a doubled percent sign.

@@ -118,7 +118,7 @@ Bytes encode_container(const ImageFile& file, const SaveOptions& options, std::s
   ContainerVariant variant = options.container;
   if (variant == Jpeg && (view.bits < 8 || (view.bits == 8 && !grey_table(view)) ||
                           std::max(view.width, view.height) > Morvessa_GetFmtInfo(kFormatJpeg)->side_limit)) {
-    variant = Compressed;  // JPEG has no colour tables, and a limit for the size
+    variant = Compressed;  // JPEG can't store colour tables or very large images
   }
   Bytes packed;
   if (variant == Jpeg) {

@@ -19,8 +19,8 @@ int64_t signed_sample(uint32_t value, int bytes) {
   return bytes == 2 ? static_cast<int16_t>(value) : static_cast<int32_t>(value);
 }
 
-// Unpacks samples that are stored as differences. The packed bytes hold the first sample, then blocks of differences to
-// the sample before. Each block begins with the number of low bits that its differences store unpacked.
+// Unpacks Rice-coded samples. The packed bytes hold the first sample, then blocks with the difference of each sample
+// from the one before. Each block first tells how many low bits of its differences are stored as they are.
 bool unpack_rice(const TileFormat& format, std::span<const uint8_t> packed, std::span<double> out) {
   const int size = format.rice_bytes;
   if (size != 1 && size != 2 && size != 4) return false;

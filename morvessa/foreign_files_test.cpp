@@ -468,7 +468,7 @@ TEST(ForeignFiles, TiffWithDeepSamplesTransparencyTilesAndPlanes) {
     bool alpha, tiled;
     uint16_t planes, orientation;
     int result;        // the depth of the opened picture in bits
-    int channels = 0;  // how many further channels a pixel has, as in pictures of microscopes
+    int channels = 0;  // number of channels besides colours and alpha, as in files that microscopes write
     bool opaque = false;
   } cases[] = {{1, 16, false, false, 1, 1, 8},   {1, 16, false, true, 1, 1, 8},         {3, 16, false, true, 1, 1, 24},
                {3, 8, true, false, 1, 1, 24},    {3, 16, true, false, 1, 1, 24},        {3, 8, false, false, 2, 1, 24},

@@ -26,7 +26,8 @@ TEST(CommonFormats, GiveBackTableRowsAndTheSuitesOwnData) {
       ASSERT_TRUE(Morvessa_Save(folder / name, file, {}, error)) << error;
       ASSERT_TRUE(Morvessa_Open(folder / name, back, error)) << error;
       EXPECT_TRUE(same_pixels(file.image, back.image));
-      EXPECT_EQ(back.image.resolution(), Point32{});  // an image with a known calibration has no resolution
+      // If the file has a calibration, the opened image gets no resolution.
+      EXPECT_EQ(back.image.resolution(), Point32{});
       ImageShape shape;
       EXPECT_TRUE(Morvessa_Shape(folder / name, shape));
       EXPECT_EQ(shape, (ImageShape{5, 3, bits}));

@@ -38,8 +38,8 @@ struct CaptureInfo {
   bool operator==(const CaptureInfo&) const = default;
 
   // Returns how many pixels of the camera's largest picture are as wide as one pixel of this picture, or 1 if that
-  // isn't known. Magnifications are stored in pixels per metre of the largest picture. Divided by this number, they are
-  // those of this picture.
+  // isn't known. Magnifications are stored in pixels per metre of the largest picture. To get the pixels per metre of
+  // this picture, divide them by this number.
   double coarseness() const { return coarse > 0 ? coarse : binning > 1 ? binning : 1; }
 };
 
@@ -165,7 +165,7 @@ class SerReader {
 PackedDib ser_read_frame(SerReader& reader, int32_t code);
 
 // Writes a SER file during a recording. Only one thread at a time may use a SerWriter. Other programs can open the file
-// at any moment, also if the program has ended without close(): then they find all frames except those of the last
+// at any moment, even if this program was killed before close(). They then find all frames except those of the last
 // second.
 class SerWriter {
  public:

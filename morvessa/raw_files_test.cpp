@@ -149,7 +149,8 @@ TEST(RawFiles, ADngFileHasTheWhiteBalanceOfItsCamera) {
   Morvessa_SetDemosaic(show_samples);
   EXPECT_TRUE(Morvessa_OpenMemory(dng, back, error)) << error;
   Morvessa_SetDemosaic(nullptr);
-  const DibView seen = back.image.view();  // from the top, the pattern is BGGR
+  // The pattern at the top left is BGGR; a fourcc such as GBRG names the colours in another order.
+  const DibView seen = back.image.view();
   EXPECT_EQ(seen.row(23)[0], 80);
   EXPECT_EQ(seen.row(23)[3], 50);
   EXPECT_EQ(seen.row(22)[3], 100);

@@ -76,7 +76,7 @@ struct PointD {
   double x = 0, y = 0;
   bool operator==(const PointD&) const = default;
 };
-// A rectangle with its edges as they were stored: left may be greater than right, and top greater than bottom. The
+// A rectangle whose edges may be given in any order: left may be greater than right, and top greater than bottom. The
 // column `right` and the row `bottom` don't belong to the rectangle.
 struct Rect32 {
   int32_t left = 0, top = 0, right = 0, bottom = 0;

@@ -36,8 +36,8 @@
 namespace ui {
 
 // These functions return the text of an edit, box or label as a number, or nothing if the text is anything else. Only
-// read_float accepts decimals, after a point or comma. It reads "4,800" only if the desktop writes decimals with a
-// comma: elsewhere the comma may separate thousands.
+// read_float accepts decimals, after a point or comma. It returns nothing for a text like "4,800" unless the desktop
+// writes decimals with a comma, since elsewhere the text may mean 4800.
 std::optional<int> read_int(const QWidget* control);
 std::optional<double> read_float(const QWidget* control);
 std::optional<double> read_float(QString text);

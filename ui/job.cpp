@@ -110,8 +110,8 @@ bool run(QWidget* parent, const QString& title, Job& job, bool can_cancel) {
   }();
   if (!quick) {
     Modal<ProgressDialog> dialog(parent, title, job, *worker, can_cancel);
-    // If the user cancels, the dialog still stays until the job has ended. It ends earlier only if its parent window
-    // was closed, or if the program is ending.
+    // Even if the user cancels, the dialog stays open until the job has ended. It closes earlier only if its parent
+    // window was closed, or if the program is ending; then the job is cancelled here.
     if (dialog.run() != QDialog::Accepted) job.cancel = true;
   }
   worker->thread.join();

@@ -3,7 +3,7 @@
 #pragma once
 #include "app/base/units.h"
 
-// How many commands of Cmd are kept for docks, for windows and for each kind of filter.
+// How many values of Cmd are reserved for docks, for windows and for each kind of filter.
 constexpr int kDockCommands = 32, kWindowCommands = 100, kFilterCommands = 16;
 
 enum class Cmd {
@@ -216,7 +216,7 @@ enum class Dock {
   Histogram = 30
 };
 
-// Panes of the status bar. A text for a pane that the active kind of window doesn't have is ignored.
+// Panes of the status bar. Each kind of window shows only some of them, and texts for the others are ignored.
 enum class StatusPane {
   Source,
   Cursor,  // the cursor's position in the picture

@@ -3,7 +3,7 @@
 
 struct RulerStep {
   double step = 1;  // 1, 2 or 5; if ruler_tick_step gets c > 1, also 10, 20, 50, 100 and so on
-  // Neighbouring ticks are step * 10^exponent units apart; step is 10 or more only if ruler_tick_step got c > 1.
+  // Neighbouring ticks are step * 10^exponent units apart.
   int exponent = 0;
 };
 // Returns the largest step that takes at most 180 pixels on the screen, or c times as many if c > 1. The step is in a

@@ -48,7 +48,7 @@ struct LiveGeometry {
 // either by scaling or by cutting out the sensor's middle. `from_pixel` and `to_pixel`, the sizes of the pixels on the
 // sensor, show which of the two it does; 0 means that they aren't known.
 QTransform resized(QSizeF from, double from_pixel, QSizeF to, double to_pixel);
-// Returns the same transform for the videos of two geometries.
+// Returns the same transform for the pictures whose sizes are `from.video` and `to.video`.
 QTransform resized(const LiveGeometry& from, const LiveGeometry& to);
 
 // Returns the middle part of a region of interest. The camera's rectangles for white balance, black balance and

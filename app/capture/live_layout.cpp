@@ -196,8 +196,7 @@ void LiveSource::SetRotation(int degrees) {
 void LiveSource::ApplyRoi(bool apply) {
   HZentrix camera = this->camera().zentrix;
   if (!camera) return;
-  // If no region is applied, the picture is whole already. Then only the rectangle is reset, which the user may have
-  // dragged.
+  // If the camera already sends the whole picture, only the rectangle is reset, which the user may have dragged.
   if (!apply && geometry_.roi.isNull()) return rects().RefreshCameraRects();
   QRect roi;  // the region for the camera; null stands for the whole frame
   if (apply) {

@@ -17,8 +17,8 @@ class SeriesWriter {
 
   bool full() const;  // returns whether save() would have to wait
   // Gives the image to the thread, which saves it to a new file in `folder` or in a folder below it. The file appears
-  // once it is complete. Returns false if the file's folder can't be created; then `error` gets the path `folder`.
-  // Later failures are returned by take_error().
+  // once it is complete. If the folder for the file can't be created, returns false and sets `error` to `folder`. Later
+  // failures are returned by take_error().
   bool save(const QString& folder, const ImageFile&, QString& error);
   // Returns why an image couldn't be saved since the last call, or an empty text if there was no failure.
   QString take_error();

@@ -72,7 +72,7 @@ struct Camera : FakeCamera {
   }
   const char16_t* name = nullptr;  // if not null, replaces the name of the model
   bool thermometer = true;
-  bool cuts_out = false;  // whether the camera makes smaller sizes by cutting the middle out instead of binning
+  bool cuts_out = false;  // whether smaller sizes show only the middle of the picture, and aren't binned
   QRect roi;
   int roi_step = 1;  // the region's width is a multiple of this; at 0 the camera refuses regions
   PictureRect white{100, 100, 200, 200}, exposure{300, 200, 400, 300};

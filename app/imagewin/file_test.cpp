@@ -422,7 +422,8 @@ TEST_F(FileTest, calibration_comes_from_the_suite_alone) {
   view.frame()->close_now();
   ASSERT_TRUE(open_image_file(path("own.jpg")));
   EXPECT_EQ(shell.active_view()->calibration(), 254000.5);
-  EXPECT_EQ(QImage(path("own.jpg")).dotsPerMeterX(), 254000);  // other programs that measure read the scale here
+  // Other programs for measuring take the scale from this resolution.
+  EXPECT_EQ(QImage(path("own.jpg")).dotsPerMeterX(), 254000);
   store_save_options({.container = ContainerVariant::Bitmap});
   EXPECT_EQ(shell.active_view()->container_variant(), ContainerVariant::Bitmap);
 }

@@ -1,5 +1,6 @@
-// An image window: two rulers, the view and a seek bar. The main frame puts it into a sub-window of its MDI area with
-// WA_DeleteOnClose. The frame's window title is the sub-window's caption. For the main thread only.
+// An image window: two rulers, the view and a seek bar. CMainFrame puts each CScopeFrame into a sub-window of its MDI
+// area. The sub-window has WA_DeleteOnClose, and its caption is the window title of the CScopeFrame. For the main
+// thread only.
 #pragma once
 #include <QWidget>
 

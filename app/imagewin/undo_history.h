@@ -1,6 +1,6 @@
-// The undo history of one image window. An entry holds the picture after its command, or no picture if the command has
-// only cut through counted objects. Images share their pixels until one of them is changed, so an entry takes memory
-// only from the next command's first write on.
+// The undo history of one image window. An entry holds the picture as it was after a command. The entry of a cut, by
+// which the user has split counted objects, holds no picture, since a cut changes only the count. An entry shares its
+// pixels with the window's picture, and takes memory of its own only when a later command changes that picture.
 #pragma once
 #include <QString>
 #include <QTransform>

@@ -12,7 +12,8 @@ namespace {
 
 // Segment A has points 0 and 1, B has 2 and 3, C has 4 and 5, D has 6 and 7. A shape of sub-kind Line2Foot has segment
 // A, the measured point 2, and point 3, which is the foot of the perpendicular from point 2 to A.
-// Parts that can be dragged: the line midway between A and B, and the one midway between C and D.
+//
+// Numbers of two parts that the user can drag: the line midway between A and B, and the one midway between C and D.
 constexpr int kFirstCentre = 10, kSecondCentre = 11;
 constexpr int kMarker = 1;  // index of the distance marker's displacement in labelOffset
 

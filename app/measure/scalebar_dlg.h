@@ -8,8 +8,8 @@ class QLineEdit;
 
 namespace measure {
 
-// Returns the length in the current unit, without zeros at its end: "0.05", "12.5", "1". It has at most two decimals,
-// but three digits after the leading zeros if it is below 1. Returns an empty text for the unit pixels.
+// Returns the length in the current unit, without trailing zeros: "0.05", "12.5", "1". It is rounded to two decimals,
+// or to three significant digits if it is below 1. Returns an empty text for the unit pixels.
 QString format_unit_length(double metres);
 
 class CScalebarlenDlg : public ui::Dialog {

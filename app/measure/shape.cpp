@@ -279,8 +279,8 @@ void Shape::SetName(const QString& text) {
 
 namespace {
 
-// Returns whether records of this type hold a sub-kind, before what WriteTail writes. Records of angles hold none:
-// their size tells whether the angle has three or four points.
+// Returns whether records of this type contain the shape's sub-kind, which stands just before the data from WriteTail.
+// Records of angles don't contain it: their size tells whether the angle has three or four points.
 bool stores_sub_kind(int type) {
   return type == kKindRectangle || (type >= kKindParallel && type <= kKindTwoCircles);
 }

@@ -252,8 +252,8 @@ QString abbreviated(const QString& text);  // shortens a text for a row whose bu
 void add_angle_rows(PropertyRows&, const Measures::Pair& radians, const QString& number = {});
 void add_slope_row(PropertyRows&, PointD direction);
 
-// Adds rows about two shapes: distances, angle, ratio, crossing point. Returns false if their kinds have no relation,
-// or if a value is missing.
+// Adds rows about two shapes: distances, angle, ratio, crossing point. Returns false if there is nothing to calculate
+// for these two kinds of shapes, or if one of the shapes lacks a value that the calculation needs.
 bool shape_relation_rows(PropertyRows&, const Shape& first, const Shape& second);
 
 }  // namespace measure

@@ -204,7 +204,8 @@ TEST_F(Shapes, handles_keep_lines_in_their_relation) {
   }
   Shape* const perpendicular = window.draw(8, 1, {{100, 100}, {200, 100}, {150, 50}, {150, 150}});
   perpendicular->BeginHandleDrag(1, true);
-  // This line is upright now, from (200, 200) to (200, 100), so the other one must be level.
+  // This call turns the first line upright: it then runs from (200, 200) to (200, 100). So the second line must become
+  // level.
   perpendicular->MoveHandleTo(1, {200, 200}, true);
   EXPECT_EQ(perpendicular->points[2].y, perpendicular->points[3].y);
 
@@ -444,7 +445,8 @@ TEST_F(Shapes, paper_looks_like_the_screen_and_exports_have_the_chosen_size) {
   FakeWindow window(picture, {1, 4});
   const Shape* const line = window.draw(3, 3, {{1000, 1000}, {3000, 1000}});
   struct Seen {
-    double value, pen;  // height of the value and width of the pen, as fractions of the picture's height
+    // Height of the label that shows the value, and width of the pen, as fractions of the picture's height.
+    double value, pen;
   };
   const auto seen = [&](const ViewMap& map) {
     const DeviceSizes sizes = sizes_for(map);

@@ -143,7 +143,7 @@ enum ZentrixOption ZENTRIX_UINT32 {
   ZENTRIX_OPTION_NOFRAME_TIMEOUT = 1,  // 1 ends the stream when the camera sends no frames
   ZENTRIX_OPTION_THREAD_PRIORITY = 2,  // priority of the camera's threads: 0 normal, 1 higher (the default), 2 highest
   ZENTRIX_OPTION_PROCESSMODE = 3,      // how images are processed: 0 fully, 1 by white balance alone
-  ZENTRIX_OPTION_RAW = 4,              // 1 delivers the raw samples of the sensor as images; before the start
+  ZENTRIX_OPTION_RAW = 4,              // 1 delivers the raw samples of the sensor as images; set it before the start
   ZENTRIX_OPTION_HISTOGRAM = 5,        // Zentrix_GetHistogram calls back once (0) or for every frame (1)
   ZENTRIX_OPTION_BITDEPTH = 6,         // depth of images: 0 is 8 bits, 1 is the depth of the sensor; restarts
   ZENTRIX_OPTION_FAN = 7,              // speed of the fan, from 0 (off) to Zentrix_get_FanMaxSpeed
@@ -278,7 +278,8 @@ typedef struct ZentrixTexture {
   // stopped.
   void* pixels;
 } ZentrixTexture;
-// Tells which devices may draw, and into which memory. The library copies both records.
+// `device` describes the devices that may draw the picture, and `texture` the memory into which they draw. The library
+// copies both records.
 typedef struct ZentrixSharedTexture {
   const ZentrixDevice* device;
   const ZentrixTexture* texture;

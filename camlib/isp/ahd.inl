@@ -64,10 +64,10 @@ struct Chroma<uint8_t> {
 };
 
 // Compares two candidates for the same picture: in h, green was interpolated from the sides, in v from above and below.
-// For each candidate, counts how many of a pixel's four neighbours look like the pixel, and adds 1. A neighbour looks
-// like the pixel if its luma and chroma differ by no more than a tolerance, which is the same for both candidates. To
-// find the tolerance, each candidate gives the greatest difference between the pixel and its two neighbours in the
-// candidate's own direction; the smaller of these two differences is taken.
+// For each candidate, the result at a pixel is 1 plus the number of its four neighbours that look like the pixel. A
+// neighbour looks like the pixel if its luma and chroma differ by no more than a tolerance, which is the same for both
+// candidates. To find the tolerance, each candidate gives the greatest difference between the pixel and its two
+// neighbours in the candidate's own direction; the smaller of these two differences is taken.
 template <class S>
 void ahd_even(const S* const h[3][3], const S* const v[3][3], int width, uint8_t* __restrict even_h,
               uint8_t* __restrict even_v) {

@@ -13,7 +13,7 @@ namespace {
 
 struct Means {
   double red, green, blue;
-  double clipped = 0;  // which part of the samples was too bright for the sensor, from 0 to 1
+  double clipped = 0;  // the share of the samples that were too bright for the sensor, from 0 to 1
 };
 constexpr double kMostClipped = 0.05;  // if more of the samples are clipped, the means would spoil the white balance
 
@@ -59,8 +59,8 @@ template <class S>
 Means mosaic_means(const IspPipeline& p, const S* samples, const IspGeometry& g, const Area& a,
                    const WbGains& applied) {
   const bool color = p.params.color;
-  // Samples of at least `full` count as clipped. With camera_color only p.max itself counts, since the camera's own
-  // tone curve may lift samples close to it that aren't clipped.
+  // Samples of at least `full` count as clipped. With camera_color `full` is p.max itself: the camera's own tone curve
+  // may bring other samples close to p.max, though they aren't clipped.
   const int full = p.params.camera_color ? p.max : full_sample(p.max);
   const auto color_of = [&](size_t cell) -> size_t {
     return color ? bayer_colour_table[static_cast<size_t>(g.phase) * 4 + cell] : 0;

@@ -1,6 +1,6 @@
 // Measures how bright a raw frame is inside a rectangle. The result is 0 to 255, or -1 if the rectangle lies outside
-// the frame. The last column and the bottom row of a frame are never measured. `added` is the number of samples that
-// will be added up for each pixel.
+// the frame. The last column and the bottom row of a frame are never measured. The parameter `added` of
+// average_intensity is the number of samples that will be added up for each pixel.
 #pragma once
 #include <array>
 #include <cstdint>

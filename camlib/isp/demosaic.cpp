@@ -12,7 +12,8 @@ bool RowStore::start(size_t bytes) {
     size_ = block_ ? bytes : 0;
   }
   laid_out_ = size_ ? bytes : 0;
-  // The samples beside the rows would otherwise hold old data, whose sums could overflow.
+  // Loops also add up the samples in the padding of the rows (see kRowPad). Old data there could make these sums
+  // overflow.
   if (laid_out_) memset(block_.get(), 0, bytes);
   return laid_out_ > 0;
 }

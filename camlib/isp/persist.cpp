@@ -125,7 +125,8 @@ PictureRect isp_rect_from_units(const UnitRect& r, int width, int height) {
   return out;
 }
 
-// Is called before any other thread can use the pipeline.
+// Puts the stored settings into the pipeline's state. The pipeline's constructor calls this function without the lock,
+// since no other thread can use the pipeline yet.
 void isp_load_settings(IspPipeline& p) {
   const platform::SettingsKey key(p.params.key);
   for (const Value& v : kept_values(p.params, p.state)) {

@@ -120,7 +120,8 @@ class Renderer : public IspRenderer {
 
   // These fields are kept from frame to frame.
   FrameTables<S> tables_;
-  // The values from which the tables of the present frame are made; tables_.make() may change them.
+  // The values from which tables_.make() makes the tables of the present frame. After that call, wanted_ may hold the
+  // values of an earlier frame.
   TableInputs wanted_;
   std::vector<double> vignet_;
   std::array<double, 4> vignet_in_{};
@@ -444,8 +445,8 @@ void Renderer<S>::finish_row(Scratch<S>& t, int y) const {
     }
     ops_->vignet(b, g, r, w, f_.width / 2 * f_.binning, (f_.height / 2 - y) * f_.binning, f_.binning, vignet_.data(),
                  p_.max);
-    // A monochrome picture is made from b alone, and gets the values of the red row. The other two rows may differ from
-    // it by a level, since each was rounded by itself.
+    // The rest of this function reads a monochrome picture from row b, but the picture must get the values of row r.
+    // The two rows can differ by one level, since vignet() has rounded each by itself.
     if (!p_.params.color) std::swap(b, r);
   }
   if (make_grey_) ops_->grey(b, g, r, w, b);

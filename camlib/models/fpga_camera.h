@@ -1,6 +1,6 @@
-// Cameras whose FPGA makes the frame: the length of its lines, their number, the window, and the gate through which the
-// pixels leave. The sensor's own registers have 8 bits; a longer value takes several registers, with the low byte
-// first.
+// Cameras with an FPGA behind the sensor. The FPGA cuts out the window, can stop the flow of pixels, and usually sets
+// the length of lines and frames. The sensor's own registers have 8 bits; a longer value takes several registers, with
+// the low byte first.
 #pragma once
 #include <span>
 
@@ -29,7 +29,7 @@ struct FpgaRegion {
   // Edges of a region lie at multiples of these steps. With 0 the camera always sends the whole picture.
   int step_x = 0, step_y = 0;
   int least_width = 0, least_height = 0;
-  bool from_below = false;  // whether the sensor counts rows from the bottom at the full size
+  bool from_below = false;  // whether the sensor counts rows from the bottom when it runs at full resolution
 };
 
 // Widens one side of a region if it is shorter than `least`. The side grows towards the end that has more room.

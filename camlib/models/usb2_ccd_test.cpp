@@ -41,7 +41,7 @@ TEST(Usb2Ccds, PutTheFieldsTogether) {
   const struct {
     const char16_t* model;
     uint32_t width, height;
-    // Pairs of a row's number in the order of sending and its number in the picture.
+    // For some rows: the row's index among the sent rows, then its index in the picture.
     std::vector<std::array<size_t, 2>> rows;
   } cases[] = {
       {u"Usb2FpgaCcdA3M1", 2048, 1536, {{0, 1}, {1, 3}, {767, 1535}, {768, 0}, {1535, 1534}}},

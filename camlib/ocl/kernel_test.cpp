@@ -209,7 +209,7 @@ bool draws(OpenCameraForTest& c, Texture& texture) {
 TEST_F(Kernel, ACameraStreamsIntoTheTexture) {
   Texture texture(1024, 768), other(1024, 768);
   OpenCameraForTest c(u"Usb2CmosF3M1");
-  // This must not make the picture in the texture smaller.
+  // Binning must not make the picture in the texture smaller.
   ASSERT_EQ(Zentrix_put_Option(c.camera, ZENTRIX_OPTION_BINNING, 2), S_OK);
   ASSERT_EQ(start(c, texture.shared), S_OK);
   EXPECT_TRUE(c.camera->get_OclActive());

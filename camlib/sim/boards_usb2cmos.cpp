@@ -117,8 +117,8 @@ class Sensor3M1 : public DirectBoard {
   const bool triggers_;
 };
 
-// The sensor of 2592 x 1944 pixels. If register 5 holds 468, the library computes exposures with a blanking time of
-// `counted`: 450 for one model, and 468 for all others.
+// The sensor of 2592 x 1944 pixels. Register 5 holds the blanking time of a line. For one model the library sometimes
+// writes 468 there, but computes the exposure with 450. So `counted` takes the place of 468.
 class Sensor5M0 : public DirectBoard {
  public:
   explicit Sensor5M0(int counted) : counted_(counted) {}

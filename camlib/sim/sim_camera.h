@@ -56,8 +56,8 @@ class SimBoard {
   // Is called after a write to the register `number`, and after a restart of the sensor. After a restart, `request` is
   // kRequestSensorRestart and `number` is 0.
   virtual void written(SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) {}
-  // Returns the number of frames that this write triggers, in place of those that were still to come. Returns nothing
-  // if the write is no trigger.
+  // Returns the number of frames that this write triggers, or nothing if the write is no trigger. A new trigger cancels
+  // the frames of earlier ones that haven't been sent yet.
   virtual std::optional<int> triggered(const SimRegisters&, uint8_t /*request*/, uint16_t /*number*/) const {
     return {};
   }
@@ -66,7 +66,7 @@ class SimBoard {
   virtual bool waits_for_trigger(const SimRegisters&) const { return false; }
   // Whether frames come only after a pulse at the camera's trigger input.
   virtual bool waits_for_pulse(const SimRegisters&) const { return false; }
-  // Whether the value and index of request 0x0D come unscrambled, as they do at USB2 CCD boards.
+  // Whether the value and index of kRequestWriteOld come unscrambled, as they do at USB2 CCD boards.
   virtual bool plain_old_writes() const { return false; }
   uint8_t version = 1, variant = 0;
   uint16_t revision = 2;  // revision of the controller's program, as the device tells it

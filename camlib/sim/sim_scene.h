@@ -39,7 +39,7 @@ struct SimFrame {
   uint32_t header = 0;                  // number of bytes before the samples; they contain the frame's number
   uint32_t extra = 0;                   // number of bytes behind the samples
   int fields = 1;                       // the rows are sent in this many fields: with 2, every second row first
-  // Number of the readout mode, which has its own defective pixels (called "readout row" at MemberInfo::rows).
+  // Number of the readout mode, which MemberInfo::rows calls a "readout row". Each mode has its own defective pixels.
   int row = 0;
   double exposure_us = 0, gain = 1;
   double light = 1;    // how many times as much light a pixel gets as at the full size

@@ -40,7 +40,8 @@ struct Natural {
   platform::Event stop{true};
 };
 
-// These tests must be first: once a test has plugged in a camera itself, ZENTRIX_SIM is ignored.
+// The tests that set ZENTRIX_SIM must run before all others: once a test has created a TestCamera, this variable is
+// ignored.
 TEST(SimCameras, ThoseOfTheEnvironmentKeepTheirTime) {
   Natural c(" Usb2CmosF3M1 ,Usb3SonyCmos2M3Alt,nobody");
   EXPECT_EQ(usb_backend().list().size(), 2u);

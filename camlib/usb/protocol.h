@@ -13,7 +13,8 @@ constexpr uint16_t kCameraVendorId = 0xF3A7;
 constexpr uint8_t kAcknowledged = 8;  // reply of the camera to a write that worked
 
 enum CameraRequest : uint8_t {
-  kRequestControl = 0x01,   // value 0 stops, 1 arms, 3 streams; the index is kControlIndex
+  // Value 3 starts the stream, 0 stops it, 1 prepares the camera for it; the index is kControlIndex.
+  kRequestControl = 0x01,
   kRequestFrontEnd = 0x08,  // writes a register of a CCD's front end
   // Reads a register. The request is scrambled if it asks for two bytes. If it asks for three bytes, it reads a sensor
   // register, and isn't scrambled.

@@ -43,9 +43,9 @@ class SensorProgram {
   virtual RawRect NormalizeRoi(const RawRect& /*wanted*/) const { return RawRect{}; }
   // Is called when the sensor must get this window; a window of zeros stands for the full frame.
   virtual void WriteRoi(const RawRect& /*window*/) {}
-  // Reads a frame into slot, whose high_depth and transferred are set already, and sets data and bytes. If still is
-  // set, the frame is for a still, and this isn't the grab thread. Most sensors use the function of PLHlperBase, which
-  // reads packets as MemberInfo::grab says.
+  // Reads a frame into `slot`, and sets the slot's `data` and `bytes`. The caller has set its `high_depth` and
+  // `transferred`. If `still` is true, the frame is for a still, and the caller isn't the grab thread. Most sensors use
+  // the function of PLHlperBase, which reads packets as MemberInfo::grab says.
   virtual int GrabFrame(CameraBuffer& /*slot*/, uint32_t /*index*/, platform::Event* /*stop*/, bool /*still*/) {
     return 0;
   }

@@ -17,7 +17,8 @@ namespace {
 // A hundredth of a degree in radians, times 1.16: the search begins with an angle a little wider than the user allows.
 constexpr double kAngleUnit = 7.284 / 36000;
 
-// Shift, scale and rotation of an image against the one before it, about the centre of the plane.
+// How an image lies against the one before it: its shift, and its scale and rotation about the centre of
+// EdfGeometry::plane.
 struct EdfPair {
   int dx = 0, dy = 0;
   float scale = 1;
@@ -215,9 +216,9 @@ cv::Mat1f brightness(const Level& level) {
 // the search through the levels of the pyramid finds it anyway, or if several shifts fit, as in a pattern that repeats.
 EdfPair far_shift(const cv::Mat1f& image, const cv::Mat1f& reference) {
   constexpr double kLeastShare = 0.15;  // the least share of the image that the other one must show as well
-  // The best shift counts only if it is plainly better than the second best one, which must be at least this many times
-  // as far from a perfect fit. If nothing has moved, a wrong shift may seem to be the best, but the second best is then
-  // less than 1.2 times as far from a perfect fit.
+  // The least ratio between the errors of the second best shift and of the best one. A shift's error is 1 minus its
+  // correlation. Below this ratio, the best shift isn't trusted. If nothing has moved, a wrong shift may be the best
+  // one, but the ratio is then less than 1.2.
   constexpr double kPlainly = 1.5;
   const int width = image.cols, height = image.rows;
   const cv::Size padded(cv::getOptimalDFTSize(2 * width), cv::getOptimalDFTSize(2 * height));
@@ -410,7 +411,7 @@ struct EdfAligner::State {
   // other places.
   cv::Mat1f details() const {
     const Level& level = current.levels[finest];
-    // The image is cut out of the plane, whose margin only mirrors it.
+    // Leaves out the margin around the image, since it only mirrors the image.
     const int margin = geometry.margin >> detailed;
     const auto side = [&](int n) { return std::max(n >> detailed, 1); };
     cv::Mat1f plane(side(geometry.image.height), side(geometry.image.width));
@@ -444,11 +445,12 @@ struct EdfAligner::State {
   }
 
   // Adds the present image's move against the first image of the stack to `moves`. `image` holds the details of the
-  // present image. The move is measured against the image in `key`, which is replaced only when the details have become
-  // too different. If each image were measured against the one before it, errors would add up.
+  // present image. The exact move is measured against the image in `key`, which is replaced only when the details have
+  // become too different. If each image were measured against the one before it, errors would add up.
   //
-  // Returns whether the present image must replace the one in `previous`, with which the next image is compared.
-  // Returns false for a single image that shows something else than those before it, such as one without light.
+  // Returns whether the present image must replace the one in `previous`, against which the rough move of the next
+  // image is found. Returns false for a single image that shows something else than those before it, such as one
+  // without light.
   bool follow(const cv::Mat1f& image) {
     constexpr double kSame = 0.7;
     // Images that are less alike than this show different things. Images of one thing reach 0.3 or more, even in a
@@ -583,10 +585,10 @@ void EdfAligner::add(const EdfFrame& frame) {
 }
 
 // Returns how each image lies against the reference. Scales and angles that are too small to be certain count as none.
-// All moves count as none unless they make the images clearly more alike: either the stack as a whole, or at least one
-// image, as after a knock against the microscope. Without this rule, blur far from the focus would pass for small
-// changes of scale, and these would add up to a result of another size. Since blur never passes for a shift, a smaller
-// gain is enough if it comes without a change of scale.
+// Unless the moves make the whole stack clearly more alike, or at least one image, as after a knock against the
+// microscope, all images count as unmoved. Otherwise blur far from the focus would pass for small changes of scale,
+// which would add up to a result of another size. Blur never passes for a shift, so moves that keep the scale count
+// even if they make the stack only a little more alike.
 std::vector<EdfPlace> EdfAligner::places(size_t reference) const {
   // kUnscaled and kKnock tell whether the images have really moved. If they haven't, unlike_unscaled is at least 95
   // percent of unlike_still, and most_gained is at most 0.04. If they drift by 0.3 pixels from one image to the next,

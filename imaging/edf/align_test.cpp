@@ -136,8 +136,8 @@ TEST(EdfAligner, FollowsADriftToAPartOfAPixel) {
   }
 }
 
-// The neighbours in this stack lie several depths of field apart, so that they differ much more by their focus than by
-// this drift.
+// Neighbouring images of this stack are focused several depths of field apart. So they differ much more by their focus
+// than by the slow drift of 0.3 pixels from one image to the next.
 TEST(EdfAligner, FollowsASlowDriftOfFarPlanes) {
   constexpr int kImages = 7;
   const Scene scene;

@@ -23,7 +23,7 @@ struct Scene {
   std::vector<cv::Mat1f> blurred;  // copies of the scene's picture, each blurred 1.6 times as much as the one before
   cv::Mat1f depth;                 // depth of each pixel, from 0 to 1
 };
-// Radius of the sharpest blur in pixels, and the factor from one blur to the next.
+// Sigma of the weakest blur, in pixels of the picture, and the factor from one blur to the next.
 constexpr double kSharpest = 0.6, kStep = 1.6;
 
 cv::Mat1f noise(uint64_t seed, double blur) {
@@ -119,7 +119,7 @@ cv::Matx33d view(const Stack& stack, int i) {
   return {a, -b, x - a * x + b * y + 0.8 * stack.drift * i, b, a, y - b * x - a * y - 0.6 * stack.drift * i, 0, 0, 1};
 }
 
-// Returns what the camera sees of a picture that has the size of a scene.
+// Returns the part of `picture` that the camera sees, at the camera's resolution. `picture` has the size kScene.
 cv::Mat1f look(const cv::Mat1f& picture, const cv::Matx33d& view) {
   const cv::Matx33d fine(kFine, 0, kMargin * kFine, 0, kFine, kMargin * kFine, 0, 0, 1);
   cv::Mat1f out;
@@ -206,7 +206,7 @@ EdfResult fuse(const Series& series, const EdfCommand& command) {
 }
 
 struct Errors {
-  double apart = 0, lengths = 0;  // errors of places in pixels, and of lengths in percent
+  double apart = 0, lengths = 0;  // `apart` is in pixels, `lengths` in percent
 };
 
 // Returns the largest errors of the places that alignment finds: how far apart two images show the same thing, and how

@@ -98,9 +98,9 @@ class Fade {
 
   const DibView other_;
   const EdfPlace place_;
-  // Along its edges, the moved image blends into `other_`. These are the widths of the blended zone in pixels:
-  // `across_` at the left and right edge, `up_` at the upper and lower edge. If the image leaves only a narrow strip of
-  // the result uncovered, the zone is as narrow as this strip.
+  // edf_resample() has moved an image, whose edges are now blended into `other_`, an image of the same size. These are
+  // the widths of the blended zone in pixels: `across_` at the left and right edge, `up_` at the upper and lower edge.
+  // If the moved image leaves only a narrow strip of the result uncovered, the zone is as narrow as this strip.
   double across_ = 1e-9, up_ = 1e-9;
 };
 

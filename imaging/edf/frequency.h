@@ -9,7 +9,7 @@
 #include "imaging/edf/stack.h"
 #include "platform/change.h"
 
-// Lays an image over the reference, as RegistrationMatcher::align does. Called on several threads at once.
+// Aligns an image with the reference, as RegistrationMatcher::align does. Called on several threads at once.
 using EdfRegister = std::function<Result(PackedDib& image, std::vector<uint8_t>& coverage)>;
 
 // Fuses the stack into one image. `places` has a value for each image whose place is known: it tells where the

@@ -62,8 +62,8 @@ size_t EdfPyramid::place(int channel, int level, int y) const {
          static_cast<size_t>(y) * static_cast<size_t>(size.width);
 }
 
-// Makes rows first..last-1 of the next coarser level. Each value is the mean of 2 x 2 values of this level. Colours are
-// smoothed before, over 5 x 5 values. rows(channel, y) returns a row of this level.
+// Makes rows first..last-1 of the next coarser level. Each value is the mean of 2 x 2 values of `level`. Blue, green
+// and red are first smoothed over 5 x 5 values, but grey isn't. rows(channel, y) returns a row of `level`.
 template <class T, class Rows>
 void EdfPyramid::reduce(int level, int scale, Rows& rows, int first, int last) const {
   const EdfSize fine = geometry_.levels[static_cast<size_t>(level)];

@@ -37,7 +37,7 @@ struct EdfFit {
 // Compares the details of an image with those of a reference where both overlap.
 class EdfRefiner {
  public:
-  // turns tells whether the image may have turned.
+  // If `turns` is true, the image may be rotated against the reference.
   EdfRefiner(const cv::Mat1f& image, const cv::Mat1f& reference, std::complex<double> centre, bool turns)
       : image_(image), reference_(reference), centre_(centre), turns_(turns) {}
 

@@ -74,7 +74,7 @@ static PackedDib picture_of(const cv::Mat& stack) {
 }
 
 void ipex_livestack::WorkerThread() {
-  // These threads have a low priority, so that stacking doesn't slow down the live picture.
+  // Stacking runs on threads of low priority, so that it doesn't slow down the live picture.
   platform::Workers spare(platform::processor_count(), true);
   Frame first = next_frame();
   Stacker stacker(settings_, std::move(first.picture), first.light);

@@ -166,8 +166,8 @@ void nebula() {
   std::printf("ratio: stars around a nebula wrong/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints the share of frames that are aligned wrongly when the sky turns from frame to frame, and clouds hide nearly all
-// stars of every second frame.
+// Prints the share of frames that are aligned wrongly when the sky turns from frame to frame, and clouds hide nearly
+// all stars of every second frame.
 void clouds() {
   int wrong = 0, all = 0;
   for (const int stars : {7, 15, 40}) {
@@ -177,7 +177,7 @@ void clouds() {
   std::printf("ratio: stars between clouds wrong/all = %.2f\n", static_cast<double>(wrong) / all);
 }
 
-// Prints what part of the films of half-lit planets is wrongly taken for star fields.
+// Prints the share of films that are wrongly taken for star fields, though they show a half-lit planet.
 void planets() {
   int taken = 0, all = 0;
   for (const double radius : {30., 50., 80.}) {

@@ -74,8 +74,8 @@ cv::Mat without_hot_pixels(const cv::Mat& picture) {
 }
 
 // Writes the details of a picture, from which its shift can be found. Two things are removed, since they would make it
-// seem that nothing has moved. The first is the coarse brightness: it is cut off at the frame's edges, which never
-// move. The second is the mean of each row: the rows and columns of a sensor differ a little in brightness, and this
+// seem that nothing has moved. One is the coarse brightness, because it ends abruptly at the frame's edges, which never
+// move. The other is the mean of each row: the rows and columns of a sensor differ a little in brightness, and this
 // fixed pattern looks like an object that stands still. It is enough to even out the rows, since the columns alone
 // don't look like an object.
 void take_details(const cv::Mat& picture, cv::Mat1f& details) {
@@ -210,8 +210,8 @@ ShiftFinder::Peak ShiftFinder::peak(cv::Size size) const {
 }
 
 std::optional<cv::Point> ShiftFinder::FindShift(const cv::Mat& picture) {
-  // kAlike is the least correlation with the reference; differences in brightness don't lower the correlation.
-  // kFaintest is the least contrast, as a share of the reference's contrast.
+  // There is no result if the picture's correlation with the reference is below kAlike, or if its contrast is not above
+  // kFaintest times the reference's contrast. Differences in brightness don't lower the correlation.
   constexpr double kAlike = 0.5, kFaintest = 0.01;
   take_details(picture, details_);
   const double contrast = contrast_in(details_);

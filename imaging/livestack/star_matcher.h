@@ -23,8 +23,8 @@ std::optional<cv::Matx33d> match_stars(const std::vector<cv::Point2f>& frame, co
 std::vector<cv::Point2f> stars_of(const cv::Mat& picture, StarOptions options = {});
 
 // Lays pictures over a reference by their stars, as RegistrationMatcher does by features. Any thread may call it. align
-// returns Unchanged if the reference shows hardly any stars, or if it shows only a few and they don't match those of
-// the image. One of them may be a comet, for example, which moves against the stars.
+// returns Unchanged if the stars can't decide: if the reference shows hardly any, or if it shows only a few and they
+// don't match those of the image. One of these few may be a comet, for example, which moves against the stars.
 class StarField {
  public:
   explicit StarField(const PackedDib& reference);  // reference has 24 bits

@@ -101,9 +101,10 @@ double noise_of(const cv::Mat& grey, const cv::Mat& unclipped) {
   // Lower quartile of the differences for noise with a standard deviation of 1. Objects hardly change the quartile,
   // since their differences are larger.
   constexpr double kQuartile = 6 * 0.3186;
-  // Black and white pixels show no noise, so the noise is measured only at some distance from them. But with tiny
-  // objects on an overexposed ground, hardly any such pixels are left, and the soft edges of the objects would pass for
-  // noise. So the whole picture is measured if less than this share of the unclipped pixels is left.
+  // Black and white pixels show no noise, so the noise is measured only at some distance from them. If that leaves less
+  // than this share of the unclipped pixels, the whole picture is measured instead. This happens with tiny objects on
+  // an overexposed ground: most of the pixels left would lie on the soft edges of the objects, which would pass for
+  // noise.
   constexpr double kInside = 0.1;
   const cv::Matx<float, 1, 5> line(1, 0, -2, 0, 1);
   cv::Mat differences, clear, inside;

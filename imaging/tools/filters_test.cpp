@@ -165,7 +165,8 @@ TEST(Filters, TreatGreyAndColourAlike) {
 }
 
 TEST(Filters, NonLocalMeansShowsNoTiles) {
-  const cv::Mat from = scene(1101, 41);  // the image takes two by two tiles, and the lower two are one pixel high
+  // The filter divides this image into 2 x 2 tiles; the lower two are one pixel high.
+  const cv::Mat from = scene(1101, 41);
   cv::ocl::setUseOpenCL(false);
   cv::Mat expected;
   cv::fastNlMeansDenoisingColored(from, expected, 20, 9, 5, 15);

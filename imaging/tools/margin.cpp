@@ -33,8 +33,9 @@ cv::Mat margin_of(const cv::Mat& image) {
   cv::dilate(~black, bright, square(kSpoilt));
   margin |= black & solid(all) & bright;
   const cv::Mat picture = ~margin;
-  // A margin cuts the picture off, so beside it the picture is as bright as farther inside. If the picture is darker
-  // there, the dark area belongs to it, such as dark ground or an opaque object, and is no margin.
+  // A margin cuts the picture off sharply, so the picture is as bright beside the margin as farther inside. If the
+  // picture gets darker towards the black area, that area is no margin, but a dark part of the picture, such as an
+  // opaque object.
   cv::dilate(margin, edge, square(1));
   cv::dilate(margin, behind, square(2));
   behind &= ~edge;

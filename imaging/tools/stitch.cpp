@@ -219,8 +219,8 @@ struct Search {  // The settings of one search for overlaps.
 // are 1.
 using Wanted = cv::Mat_<uchar>;
 
-// Runs detail_of on all images, and finds the features of the images that belong to a wanted pair. `images` and `pairs`
-// of the result stay empty.
+// Runs detail_of on all images, and finds the features of the images that belong to a wanted pair. The fields `images`
+// and `pairs` of the result stay empty.
 Overlaps look_at(std::span<const PackedDib> images, const Search& search, const Wanted& wanted) {
   Overlaps seen{search.scale, {}, std::vector<cv::Mat>(images.size()), std::vector<ImageFeatures>(images.size())};
   for_all(images.size(), [&](size_t i) {
@@ -235,10 +235,9 @@ Overlaps look_at(std::span<const PackedDib> images, const Search& search, const 
   return seen;
 }
 
-// Returns the details of all images at the scale of `seen`. Sets `telling` only if the specimen consists of equal
-// parts, as a wafer does: most of the images must show a repeating pattern, and most of these patterns must repeat in
-// two directions. Rows of marks, pores or bricks repeat in one direction only. For them, `whole` tells better where an
-// image lies.
+// Returns the details of all images at the scale of `seen`. Detail::telling is set only if most of the images show a
+// repeating pattern, and most of these patterns repeat in two directions, as on a wafer. If patterns repeat in one
+// direction only, like a row of pores, Detail::whole alone shows better where an image lies.
 std::vector<Detail> details_of(std::span<const PackedDib> images, const Overlaps& seen) {
   std::vector<Detail> result(images.size());
   std::vector<std::vector<cv::Point2f>> repeats(images.size());

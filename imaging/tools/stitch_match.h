@@ -33,8 +33,8 @@ std::vector<cv::detail::MatchesInfo> match_pairs(const std::vector<cv::detail::I
                                                  const std::function<void(double)>& progress = {},
                                                  double least_likeness = -INFINITY);
 
-// Adds to `pairs` the pairs of images that correlation has found, and to `features` the points of these pairs. scale is
-// that of the images in which the features were found.
+// Adds to `pairs` the pairs of images that correlation has found, and to `features` the points of the specimen that it
+// has found in both images of a pair. `scale` is that of the images in which the features were found.
 void add_places(std::span<const PlacedPair> places, double scale, std::vector<cv::detail::ImageFeatures>& features,
                 std::vector<cv::detail::MatchesInfo>& pairs);
 

@@ -188,7 +188,7 @@ class Groups {
   }
 
   bool together(int a, int b) const { return group(a) == group(b); }
-  // Returns where b's first pixel lies on a.
+  // Returns the offset from the first pixel of image a to the first pixel of image b.
   cv::Point between(int a, int b) const { return place(b) - place(a); }
 
  private:
@@ -221,8 +221,8 @@ class Groups {
     return correlator_.weight(a, b, at);
   }
 
-  // Whether `at`, a place of image b on image a, repeats a step of the scan. That is so if two images that were joined
-  // before are as far apart in the series, and are shifted against each other in nearly the same way.
+  // Whether `at`, a place of image b on image a, repeats a step of the scan. It does if two images whose numbers also
+  // differ by b - a have been joined already, with nearly the same shift between them.
   bool is_step(int a, int b, cv::Point at) const {
     constexpr int kAlike = 3;
     const auto [first, last] = steps_.equal_range(b - a);
@@ -257,13 +257,14 @@ class Groups {
     return clearest;
   }
 
-  // Joins the groups of two images, so that b's first pixel lies at this place of a.
+  // Joins the group that contains image b to the group that contains image a, so that b's first pixel lies at the place
+  // `at` of a.
   void join(int a, int b, cv::Point at) {
     std::vector<int>&to = members(a), &from = members(b);
     const cv::Point shift = place(a) + at - place(b);
     for (const int i : from) places_[static_cast<size_t>(i)] += shift;
-    // A third group must now fit on both of the joined groups. So far, each of its places on one of them has a weight
-    // for that one only. This adds how well it fits on the other one.
+    // So far, the weight of a possible place for a third group tells only how well that group fits one of the two
+    // joined groups. This loop adds how well it fits the other one at the same place.
     for (Pair& pair : pairs_) {
       const bool has_a = together(pair.a, a) || together(pair.a, b), has_b = together(pair.b, a) || together(pair.b, b);
       if (has_a == has_b) continue;

@@ -15,8 +15,8 @@ std::vector<cv::Point2f> shifts_onto_itself(const cv::Mat& detail) {
   constexpr double kAlike = 0.9;        // least correlation of the image and its shifted copy where they overlap
   constexpr double kLeastCommon = 0.2;  // share of the shifted image that must still overlap the unshifted one
   constexpr size_t kMost = 6;
-  // Shifts that differ by at most this many pixels are treated as the same shift. Otherwise a large speck would fit on
-  // itself after a small shift, and seem to repeat.
+  // Shifts of at most this many pixels don't count, since any large speck still fits on itself after such a small
+  // shift. Of several shifts that differ by no more than this, only the best one is returned.
   const int same = cvRound(std::sqrt(static_cast<double>(detail.total())) / 20);
   const cv::Size most(detail.cols * 3 / 5, detail.rows * 3 / 5);
   if (std::min(most.width, most.height) <= same) return {};
@@ -71,7 +71,7 @@ std::vector<cv::Point2f> find_repeats(const cv::Mat& detail) {
 }
 
 bool in_two_directions(const std::vector<cv::Point2f>& repeats) {
-  constexpr double kTurned = 0.3;  // sine of the angle between two directions
+  constexpr double kTurned = 0.3;  // least sine of the angle between two directions that count as different
   return std::ranges::any_of(repeats, [&](const cv::Point2f& shift) {
     return std::abs(shift.cross(repeats[0])) > kTurned * cv::norm(shift) * cv::norm(repeats[0]);
   });

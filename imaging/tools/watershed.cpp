@@ -79,8 +79,8 @@ cv::Mat without_holes(const cv::Mat& mask) {
     const cv::Mat hole = places(box) == i;
     double width = 0, depth = 0;
     cv::minMaxLoc(widths(box), nullptr, &width, nullptr, nullptr, hole);
-    // The hole stays open if the objects around it are at least `reach` deep. It is enough to look for such a depth
-    // within `reach` of the hole.
+    // The hole stays open if a pixel near it lies at least `reach` pixels inside an object. Only pixels within `reach`
+    // of the hole need to be searched for that.
     const int reach = cvCeil(width / kWide);
     const cv::Rect around(box.tl() - cv::Point(reach, reach), box.br() + cv::Point(reach, reach));
     cv::minMaxLoc(depths(around & cv::Rect({}, mask.size())), nullptr, &depth);

@@ -95,8 +95,8 @@ void CMgr::tell(const std::string& serial, int id, int32_t value) {
   for (const auto& listener : told) listener->on_para_changed(id, value);
 }
 
-// Ends control channels that were dropped. Any thread may call this function; the channels end on the reactor's thread,
-// to which they belong.
+// Ends the control channels of cameras that were removed from the table. Any thread may call this function; the
+// channels end on the reactor's thread, to which they belong.
 static void end(const usys_smartptr<usys_reactor>& reactor, const std::vector<usys_smartptr<cmd_session>>& sessions) {
   for (const auto& session : sessions) reactor->post_task([session] { session->end(); }, true);
 }

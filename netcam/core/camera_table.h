@@ -22,9 +22,10 @@ class cmdlistener : public virtual usys_smartptr_mtbase {
   virtual void on_para_changed(int id, int32_t value) = 0;
 };
 
-// The table of cameras, in which a camera is found by its serial number. A camera that no longer answers leaves the
-// table and may come back. So streams keep only the serial number, and look the camera up each time. The device-list
-// callback runs without a lock and may call the library.
+// The table of cameras, in which a camera is found by its serial number. A camera that answers only the search for
+// cameras counts as unreachable. One that answers nothing leaves the table, and may come back. So streams keep only the
+// serial number, and look the camera up each time. The device-list callback runs without a lock and may call the
+// library.
 class CMgr : public usys_smartptr_mtbase {
  public:
   CMgr(usys_smartptr<usys_reactor> reactor, QUORLAN_DEVICE_LIST_CALLBACK changed, void* ctx);

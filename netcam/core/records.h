@@ -1,4 +1,5 @@
-// The records of a camera: its answer to a find request, and the records that are made from that answer.
+// What the library knows about a network camera: the camera's answer to a find request (DiscCmdFndRes), and the data
+// that a stream needs (Device).
 #pragma once
 #include <array>
 #include <cstdint>

@@ -25,8 +25,8 @@ struct PictureSettings : RowSettings {
   bool top_down = false;
 };
 
-// Converts pictures to images. Each decoding thread has one converter, which uses its buffers again for the next
-// picture.
+// Converts decoded video frames to pictures with 24 bits per pixel. Each decoding thread has one converter, which uses
+// its buffers again for the next frame.
 class PictureConverter {
  public:
   // Writes the picture into `out`, in rows of dib_pitch(width) bytes. The rows go from the bottom up, unless the

@@ -1,5 +1,5 @@
-// The protocol of plain channels, which have no URL: control packets that look like RTP packets, frames on TCP
-// connections, and RTCP reports.
+// The protocol of plain channels, which have no URL. Control packets look like RTP packets. On a TCP connection, each
+// packet follows a mark and its length. UDP channels also send RTCP reports.
 #pragma once
 #include <cstdint>
 #include <optional>

@@ -321,7 +321,9 @@ TEST_F(Session, RequestsFromOptionsToTeardown) {
   const std::string login = "Authorization: Basic YWRtaW46MTIzNA==\r\n\r\n", session = "Session: 4711\r\n";
   EXPECT_EQ(answer("RTSP/1.0 501 Not Implemented\r\n\r\n"), line("OPTIONS", 1) + "\r\n");
   EXPECT_EQ(answer(challenge_), line("DESCRIBE", 2) + "Accept: application/sdp\r\n\r\n");
-  const size_t cut = described_.find("m=video");  // sdp_ contains an empty line; the reply is cut right after it
+  // The reply comes in two parts. The first part ends with an empty line of the body, which must not be taken for the
+  // reply's end.
+  const size_t cut = described_.find("m=video");
   EXPECT_EQ(answer(described_.substr(0, cut)), line("DESCRIBE", 3) + "Accept: application/sdp\r\n" + login);
   settle();
   server_->say(described_.substr(cut));

@@ -45,9 +45,9 @@ struct PictureSize {
   bool operator==(const PictureSize&) const = default;
 };
 
-// Returns the picture size that an H.264 sequence parameter set describes. `sps` is the data after the set's header
-// byte, or the whole unit with a start code. The size is in whole blocks, since the cropping is not read. It is 0 by 0
-// if the set is damaged.
+// Returns the picture size, in pixels, that an H.264 sequence parameter set describes. `sps` is the data after the
+// set's header byte, or the whole unit with a start code. The cropping isn't read, so width and height are multiples of
+// 16. The size is 0 by 0 if the set is damaged.
 PictureSize ReadSpsSize(std::span<const uint8_t> sps);
 
 }  // namespace quorlan

@@ -44,7 +44,8 @@ class CRtpDataRing {
   ChannelClient& client_;
   State state_ = State::Unseen;
   uint16_t expected_ = 0;
-  // The packets that wait; the index is the sequence number modulo the size.
+  // Packets that wait here until a missing earlier packet comes or is given up. Each is at the index `sequence %
+  // kSlots`.
   std::array<RtpPacketBuf*, kSlots> slots_{};
   RtpPacketBuf *first_ = nullptr, *last_ = nullptr;
   FrameInfo frame_;

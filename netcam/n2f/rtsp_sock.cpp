@@ -162,7 +162,7 @@ bool CRtspSock::CheckAlive() {
     return false;
   }
   send_in_session("GET_PARAMETER");
-  // Unless the video is interleaved with the replies, it comes through a channel of its own, which checks for data
+  // Interleaved video comes through this connection. Any other video comes through a UDP channel, which checks for data
   // itself.
   return !interleaved() || CBaseSocket::CheckAlive();
 }

@@ -97,7 +97,7 @@ struct Stack {
   ~Stack() { CChannelMgr::Shutdown(); }
 };
 
-// Checks the channels at once, which otherwise happens every 30 s.
+// Checks whether the channels are alive. CChannelMgr::OnTimer() does that only at every third call.
 inline void check_channels() {
   for (int tick = 0; tick < 3; ++tick) CChannelMgr::OnTimer();
 }

@@ -153,8 +153,8 @@ TEST(Recording, HoldsPicturesThatComeOutOfOrderWithTheirTimes) {
       Recording recorded = read_recording(path);
       std::filesystem::remove(path);
       ASSERT_GE(recorded.times.size(), 20u);
-      // Only two whole groups of pictures are checked: if a recording ends within a group, a picture may be missing
-      // between others.
+      // Checks only the first 20 pictures, which are two whole groups. If the recording ended within a group, that last
+      // group may lack some of its pictures.
       recorded.times.resize(20);
       std::ranges::sort(recorded.times);
       for (size_t i = 0; i < 20; ++i) {

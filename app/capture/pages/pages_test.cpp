@@ -82,8 +82,8 @@ TEST(BatchSave, AsksBeforeItFailsWithEveryImage) {
   QTemporaryFile no_folder;
   ASSERT_TRUE(no_folder.open());
   for (int i = 0; i < 5; ++i) open_picture(shell);
-  // These answers close the message that the first image wasn't saved, and let the batch go on. No answer is left for
-  // the second image, so the question whether to go on counts as closed, and the batch ends.
+  // Ok closes the message that the first image wasn't saved, and Yes lets the batch go on with the second image. That
+  // one can't be saved either. No answers are left for its message and for the question after it, so the batch ends.
   answers.boxes = {ui::Answer::Ok, ui::Answer::Yes};
   in_dialog([&](CBatchSaveDlg& dialog) {
     ui::control<QLineEdit>(dialog, "folder")->setText(no_folder.fileName() + "/batch");

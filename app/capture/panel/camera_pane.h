@@ -69,7 +69,7 @@ class CCameraPane final : public TaskPane, public PaneHost {
   // The groups that are attached to the present camera. A group is attached when it is first shown, and stays attached
   // while it is hidden.
   std::vector<CCameraBaseDlg*> attached_;
-  std::set<CCameraBaseDlg*> open_;          // the groups that were told that they are open
+  std::set<CCameraBaseDlg*> open_;          // the groups that are neither collapsed nor hidden
   std::array<bool, kCameraRects> rects_{};  // for each CameraRect, whether the live window was told to show it
   QWidget* devices_;
 };

@@ -34,8 +34,8 @@ constexpr Row kExposure[] = {
 
 }  // namespace
 
-// The CameraPort for the rows that set the exposure in video mode. In a trigger mode these rows can change only the
-// gain, and this class keeps that gain until the next action of the trigger.
+// The CameraPort for the rows in kExposure. In a trigger mode the user can change only the gain there. The camera gets
+// this gain when the next shot or sequence starts, or immediately if it waits for an external trigger.
 class CCameraTriggerDlg::ExposurePort final : public CameraPort {
  public:
   ExposurePort(CameraPort& camera, const TriggerMachine& machine) : camera_(camera), machine_(machine) {}

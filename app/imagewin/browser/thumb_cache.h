@@ -60,7 +60,8 @@ class ThumbCache {
   std::vector<size_t> needed_ GUARDED_BY(mutex_);
   size_t next_ GUARDED_BY(mutex_) = 0;  // index in files_ at which work goes on when needed_ is empty
   size_t left_ GUARDED_BY(mutex_) = 0;  // number of files from next_ on that may still need a thumbnail
-  // Ids of all files whose thumbnails were begun, and of those whose thumbnails are being made now.
+  // Ids of files. done_ has those whose thumbnails are finished or being made, in_work_ only those that are being made
+  // now.
   std::unordered_set<uint64_t> done_ GUARDED_BY(mutex_), in_work_ GUARDED_BY(mutex_);
   std::vector<std::thread> threads_;
 };

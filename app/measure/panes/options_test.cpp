@@ -379,7 +379,8 @@ TEST_F(Options, the_objective_in_use_stays_the_same_one) {
   EXPECT_EQ(magnifications().table().size(), 2u);
   EXPECT_EQ(magnifications().index(), -1);
 
-  // A file of another kind changes nothing. An exported file brings the magnifications back.
+  // Importing a file of another kind changes nothing. After all magnifications were removed, importing the exported
+  // file restores them.
   const QString other = data_.filePath("other.magn"), exported = data_.filePath("exported.magn");
   platform::write_file(other.toStdString(), std::vector<uint8_t>(100, 'x'));
   answers.boxes = {ui::Answer::Yes};

@@ -28,8 +28,8 @@ constexpr Setting<EdfAlign> kAlign{"EdfAlign", "AutoAlign", EdfAlign::None, EdfA
 constexpr int kOneDegree = 101;
 constexpr Setting<int> kMaxAngle{"EdfAlign", "MaxAngleP", kOneDegree};
 
-// Number of pages with the options of a method. They are in the order of EdfMethod, between the page where the user
-// chooses the method and the page of the alignment.
+// Each method has one page with its options. These pages stand in the order of EdfMethod, between the page where the
+// user chooses the method and the page of the alignment.
 constexpr int kMethodPages = 4;
 
 class CEDFPage : public LivePage {

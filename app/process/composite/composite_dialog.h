@@ -34,7 +34,7 @@ class CDialogColorComposite : public ui::Dialog {
     QPointer<CScopeView> view;
     QString name;
     PackedDib image;  // taken from the view at the start, and again by Add if the view's size still fits
-    // The view's picture when the dialog opened; Add updates it unless the picture's size has changed.
+    // The channel that Add has made from `image`, or nothing if the composite doesn't use this source.
     std::optional<CompositeChannel> channel;
     bool visible = true;
   };

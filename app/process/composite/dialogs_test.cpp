@@ -243,9 +243,9 @@ TEST_F(ColorComposite, ControlsActOnTheirChannelOrOnAll) {
   press("all");
   press("right");
   EXPECT_EQ(pixel(1), (Colour{164, 7, 0}));
-  // Best fit measures the picture without the tone that is set: its luminances are 6 and 34. Even the strongest
-  // contrast can't stretch this narrow range over the full range. So 6 becomes black, which takes a brightness of 85,
-  // and 34 stays below white.
+  // Best fit measures the picture without the tone that is set: its luminances are 6 and 34. To stretch this narrow
+  // range, it sets the strongest contrast, which turns all levels below 96 black. A brightness of 85 raises 6 to this
+  // limit, so that only 6 becomes black.
   press("best_fit");
   EXPECT_EQ(brightness->value(), 85);
   press("reset");

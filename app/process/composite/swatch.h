@@ -4,7 +4,8 @@
 
 #include "platform/types.h"
 
-// A button that is filled with a colour. While it is checked, it has no colour and looks like any other button.
+// A button that is filled with its colour. While it is checked, its colour is hidden, and it looks like any other
+// button.
 class CExtraColorButton : public QPushButton {
  public:
   explicit CExtraColorButton(QWidget* parent = nullptr);

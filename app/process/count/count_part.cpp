@@ -27,7 +27,8 @@ CountPart& CountPart::of(CScopeView& view) {
 
 CountPart::~CountPart() {
   for (QDialog* const dialog : {static_cast<QDialog*>(tool_dlg_), static_cast<QDialog*>(result_dlg_)}) {
-    // The window is closing, so nothing that handles the end of a dialog may run: it would draw.
+    // The image window is being destroyed. The handlers of a dialog's end would still draw into it, so they are
+    // disconnected.
     if (dialog) dialog->disconnect(dialog);
     delete dialog;
   }

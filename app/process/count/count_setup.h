@@ -39,7 +39,8 @@ struct CountSetup {
   CountOptions options() const;
 };
 
-// These functions read and write the settings. The settings don't contain `min` and `max` of CountLimits.
+// These functions read a setup from the user's settings, and write it there. The values `min` and `max` of CountLimits
+// aren't stored, so load_count_setup returns their defaults.
 CountSetup load_count_setup();
 void save_count_setup(const CountSetup&);
 

@@ -294,7 +294,7 @@ class CUsb2FpgaCmos3M1 final : public CUsb2FpgaCmosGroup {
   std::atomic<int> height_{1536};  // height of the window that the sensor sends
 };
 
-// ---- 3072 x 1728, and 1280 x 720 of the binned picture
+// ---- 3072 x 1728 pixels; the smaller size is a part of the binned picture, 1280 x 720
 
 class CUsb2FpgaCmos5M3 final : public CUsb2FpgaCmosGroup {
  public:
