@@ -39,7 +39,7 @@ FrameRule frame_rule(int mode, uint32_t longest) {
 
 }  // namespace
 
-// ---- Usb3SonyCmos12M0
+// ---- Cameras of the model Usb3SonyCmos12M0
 
 CUsb3Sony12M0::CUsb3Sony12M0(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, Relay, kSensor, member) {}
@@ -83,7 +83,7 @@ FrameTiming CUsb3Sony12M0::Expose(uint32_t time) const {
   return frame_timing(exposure_lines(time, 36 / 1.5, line()), frame_rule(mode(), 0x1FFFF));
 }
 
-// ---- Usb3SonyIspCmos12M0
+// ---- Cameras of the model Usb3SonyIspCmos12M0
 
 CUsb3SonyIsp12M0::CUsb3SonyIsp12M0(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, Relay, kSensor, member) {}

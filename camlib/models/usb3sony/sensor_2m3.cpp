@@ -25,7 +25,7 @@ constexpr Reg kSetUp[] = {{0x3001, 0x01}, {0x311D, 0x0A}, {0x3123, 0x0F}, {0x300
 
 }  // namespace
 
-// ---- Usb3SonyCmos2M3Mono
+// ---- Cameras of the model Usb3SonyCmos2M3Mono
 
 CUsb3Sony2M3Mono::CUsb3Sony2M3Mono(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, Relay, kRelayed, member) {}
@@ -100,7 +100,7 @@ int CUsb3Sony2M3Mono::GrabFrame(CameraBuffer& slot, uint32_t index, platform::Ev
   return kGrabFrame;
 }
 
-// ---- Usb3SonyCmos2M3Alt
+// ---- Cameras of the model Usb3SonyCmos2M3Alt
 
 CUsb3Sony2M3Alt::CUsb3Sony2M3Alt(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, Relay, kRelayed, member) {}
@@ -130,7 +130,7 @@ FrameTiming CUsb3Sony2M3Alt::Expose(uint32_t time) const {
                       {.base = 1254, .short_below = 1244, .margin = 10, .long_shutter = 10});
 }
 
-// ---- Usb3SonyCmos2M3
+// ---- Cameras of the model Usb3SonyCmos2M3
 
 CUsb3Sony2M3::CUsb3Sony2M3(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, I2C, kDirect, member) {}

@@ -18,7 +18,7 @@ constexpr Reg kSetUp[] = {{0x3012, 0x0E}, {0x3013, 0x01}, {0x309D, 0x82}, {0x309
 
 }  // namespace
 
-// ---- Usb3SonyCmos3M1
+// ---- Cameras of the model Usb3SonyCmos3M1
 
 CUsb3Sony3M1::CUsb3Sony3M1(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, I2C, kSensor, member) {}
@@ -68,7 +68,7 @@ FrameTiming CUsb3Sony3M1::Expose(uint32_t time) const {
                       {.base = base, .short_below = base - 10, .margin = 10, .long_shutter = 10, .longest = 0x1FFFF});
 }
 
-// ---- Usb3SonyIspCmos3M1
+// ---- Cameras of the model Usb3SonyIspCmos3M1
 
 CUsb3SonyIsp3M1::CUsb3SonyIsp3M1(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, I2C, kSensorIsp, member) {}

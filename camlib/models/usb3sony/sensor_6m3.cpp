@@ -96,7 +96,7 @@ FrameTiming CUsb3Sony6M3::Expose(uint32_t time) const {
                       {.base = base, .short_below = base - 7, .margin = 8, .long_shutter = 8, .longest = 0x1FFFF});
 }
 
-// ---- Usb3SonyIspCmos6M3
+// ---- Cameras of the model Usb3SonyIspCmos6M3
 
 CUsb3SonyIsp6M3::CUsb3SonyIsp6M3(const MemberInfo& info, const CameraOpen& how, const SonyMember& member)
     : CUsb3SonyGroup(info, how, I2C, kSensorIsp, member) {}
