@@ -208,8 +208,9 @@ class PLHlperBase : public ParameterGroup, private IspClient, public virtual Sen
   // ---- Parameter groups. The functions return a PgtError or 0.
   int AddRecord(std::u16string_view name);
   int OverwriteRecord(uint32_t index);
-  // Applies a group and sends its settings to the camera, except for a changed depth or rotation. For these two the
-  // caller must restart the stream, and call put_HighBitDepth(IsHighBitDepth()) while it is stopped.
+  // Applies a group and sends its settings to the camera, except for depth and rotation, which need a restart of the
+  // stream. If one of them has changed, the caller must restart the stream, and meanwhile call
+  // put_HighBitDepth(IsHighBitDepth()), which sends the depth to the sensor.
   int ApplyGroupRecord(uint32_t index);
 
   // ---- Facts about the camera, and the stages of image processing

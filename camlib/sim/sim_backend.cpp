@@ -17,8 +17,8 @@ namespace {
 
 // Returns the cameras that are plugged in if ZENTRIX_SIM isn't set: a plain one, one with deep samples, a cooled one
 // with triggers, monochrome versions of the deep and the cooled one, one that can bin and skip, and one with a guide
-// port. Programs open the first camera. If the subject is the slide, that is the deep one, since its tone curve keeps a
-// bright field bright.
+// port. Programs open the first camera. For the slide, this is the one with deep samples, whose tone curve shows a
+// slide's bright background as nearly white.
 std::string usual_cameras() {
   const bool slide = sim::Setting::of_environment().subject == sim::Subject::Slide;
   return std::string(slide ? "Usb3SonyCmos2M3Alt,Usb2CmosF3M1" : "Usb2CmosF3M1,Usb3SonyCmos2M3Alt") +

@@ -117,7 +117,7 @@ class Basins {
 
  private:
   // Whether the place where two basins meet is much narrower than both of them. A point's depth is its distance from
-  // the ground, so it shows how wide the object is there. `depth` is the depth of the meeting place, and `deepest` is
+  // the background, so it shows how wide the object is there. `depth` is the depth of the meeting place, and `deepest` is
   // the greatest depth of the shallower basin. Slightly narrower places don't separate basins, since an uneven outline
   // makes such places, too.
   static bool narrow(int depth, int deepest) { return depth < 0.75 * deepest && depth <= deepest - kSteps; }
