@@ -1,12 +1,12 @@
 #!/bin/sh
 # bench.sh [NAME]: runs the benchmarks of NAME (view, files, bitmap, zentrix, isp, quorlan, live, livestack, pane,
-# measure, dialogs, engines), or all that there are. Each prints lines "ratio: WHAT = NUMBER".
-# Run nothing else meanwhile.
+# measure, dialogs, engines), or all benchmarks. They print lines such as "ratio: WHAT = NUMBER". Run nothing else at
+# the same time, since that would change the times.
 . "$(dirname "$0")/scripts/setup.sh"
 install_packages
 mkdir -p "$BUILD"
 configure "$BUILD"
-# NAME_bench.cpp and NAME_MORE_bench.cpp, in whichever folders they stand.
+# The benchmarks of NAME are the files NAME_bench.cpp and NAME_MORE_bench.cpp in any folder.
 name=${1:-*}
 programs=$(find "$ROOT" -name 'build*' -type d -prune -o \( -name "${name}_bench.cpp" -o -name "${name}_*_bench.cpp" \) \
   -printf 'bench_%f\n' | sed 's/_bench.cpp$//' | sort)

@@ -1,6 +1,6 @@
 cmake_minimum_required(VERSION 3.25)
-# Holds every folder to its USES, and USES to the order of the floors: a folder uses only what stands above it here. An
-# entry that no file of the folder includes is refused too, so that USES shows the real arrows.
+# Checks that every folder includes only files of the folders in its USES, and that USES has only folders that stand
+# above it in the list below. An entry of USES that no file of the folder includes is an error, too.
 set(order
   platform media lintavo ui camera camera/sim imaging/bitmap imaging/tools imaging/edf imaging/livestack
   camlib/include camlib/log camlib/ocl camlib/isp camlib/usb camlib/helper camlib/models

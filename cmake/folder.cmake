@@ -1,4 +1,5 @@
-# AUTOMOC that also runs again when a file is added: by itself CMake looks only at the files that it knew before.
+# Switches AUTOMOC on for a target, and makes it run again when a file is added. CMake alone would check only the files
+# that were there before.
 function(use_moc target)
   set_target_properties(${target} PROPERTIES AUTOMOC ON)
   file(GLOB files CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
@@ -14,17 +15,20 @@ endfunction()
 
 # folder(USES a/b c ... LINK Qt6::Widgets ... [TEST_USES d ...] [BENCH opencv ...] [PROGRAM name] [SHARED] [FAST])
 #
-# The one line of a folder's CMakeLists.txt. Its library is made of the .cpp files in the folder, its test program of
-# the _test.cpp files; each NAME_bench.cpp is a benchmark program that ./bench.sh runs as NAME.
-# FAST is for folders of pixel loops: they are optimised for speed, so that loops over a row vectorise. No result
-# changes by it.
-# USES names the folders that it may include (cmake/check_includes.cmake holds it to that), LINK outside libraries,
-# BENCH those that only the benchmarks compare with. TEST_USES names further folders for its tests and benchmarks; they
-# may stand anywhere, as a simulator does.
-# Folders that link Qt6::Widgets get the test main with a QApplication.
-# PROGRAM names the program that is made of main.cpp. Each .exml file beside it is a configuration that is laid beside
-# the program; one of another name brings a second name of the program with it, since that is how a program finds its
-# configuration. The program's .dye file, the factory's dye list, is laid there under each name.
+# Builds a folder. Most folders' CMakeLists.txt consist of this one call. The .cpp files become a library, and the
+# _test.cpp files a test program. Each NAME_bench.cpp becomes a benchmark program, which ./bench.sh runs as NAME.
+#
+# USES       the folders whose headers this folder may include; cmake/check_includes.cmake checks that
+# LINK       libraries from outside the project; with Qt6::Widgets, the test program gets a QApplication
+# TEST_USES  further folders that only the tests and benchmarks use, such as a simulator
+# BENCH      libraries that only the benchmarks use, to compare their speed with ours
+# FAST       optimises loops over pixels for speed; this never changes a result
+# PROGRAM    name of the program that is made of main.cpp
+# SHARED     makes the library a shared one
+#
+# A program finds its configuration, an .exml file, by its own name. So all .exml files of the folder are copied beside
+# the program, and for each one with another name a copy of the program gets that name. The .dye file, which has the
+# default list of dyes, is copied there under each of these names.
 function(folder)
   cmake_parse_arguments(F "SHARED;FAST" "PROGRAM" "USES;TEST_USES;LINK;BENCH" ${ARGN})
   file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
@@ -112,7 +116,7 @@ function(folder)
   endforeach()
 endfunction()
 
-# After all folders are known: the include check and the target `benches`.
+# Adds the check of the includes and the target `benches`. Call this function after all folders were added.
 function(finish_folders)
   get_property(folders GLOBAL PROPERTY SUITE_FOLDERS)
   set(text "")

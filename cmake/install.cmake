@@ -1,4 +1,4 @@
-# What `cmake --install` lays down: the application, and the camera libraries for it and for programs of others.
+# What `cmake --install` installs: the application, and the camera libraries, which other programs may use, too.
 include(GNUInstallDirs)
 
 # installed_library(TARGET DESCRIPTION text HEADERS files... [SUITE_HEADERS files...])
@@ -6,7 +6,7 @@ include(GNUInstallDirs)
 # Installs a shared library with libplatform.so, which it finds beside itself, with its headers and with a pkg-config
 # file. That file, and the component for `cmake --install --component`, have the name of the library's file: zentrix for
 # libzentrix.so. The installed files may be moved as a whole.
-# SUITE_HEADERS: what its C++ header includes of other folders, by the paths from the root.
+# SUITE_HEADERS names the headers of other folders that the library's C++ header includes, by their paths from the root.
 function(installed_library target)
   cmake_parse_arguments(L "" "DESCRIPTION" "HEADERS;SUITE_HEADERS" ${ARGN})
   get_target_property(name ${target} OUTPUT_NAME)
@@ -15,7 +15,8 @@ function(installed_library target)
   endif()
   set_target_properties(${target} PROPERTIES INSTALL_RPATH $ORIGIN)
   install(TARGETS ${target} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR} COMPONENT ${name})
-  # As a file: its folder may not have been read yet, and it has no path to change.
+  # libplatform.so is installed as a plain file, since its target may not exist yet. It contains no path that the
+  # installation would have to change.
   install(FILES $<TARGET_FILE:platform> DESTINATION ${CMAKE_INSTALL_LIBDIR} COMPONENT ${name})
   install(FILES ${L_HEADERS} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} COMPONENT ${name})
   foreach(header IN LISTS L_SUITE_HEADERS)
@@ -39,9 +40,9 @@ endfunction()
 
 # installed_program(TARGET LIBRARIES files...)
 #
-# Installs a program with the files of its folder that are named after it: .exml, .dye, .svg, .mime (file types of its
-# own) and .desktop.in. It looks for its configuration, its dye list and the libraries that it loads by name beside
-# itself, so it gets a folder of its own beside the libraries, with links to these; bin/ has a link to it.
+# Installs a program with the files of its folder that are named after it: .exml, .dye, .svg, .mime (the program's own
+# file types) and .desktop.in. The program looks in its own folder for its configuration, its dye list and the libraries
+# that it loads by name. So it gets a folder of its own, with links to these libraries. bin/ has a link to the program.
 function(installed_program program)
   cmake_parse_arguments(P "" "" "LIBRARIES" ${ARGN})
   set(home ${CMAKE_INSTALL_LIBDIR}/${program})
@@ -69,8 +70,8 @@ function(installed_program program)
     configure_file(\"${CMAKE_CURRENT_SOURCE_DIR}/${program}.desktop.in\" \"${made}/${program}.desktop\" @ONLY)")
   install(FILES ${made}/${program}.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
 
-  # Desktops look up file types and their programs in databases. Whoever stages a package (DESTDIR) renews them where
-  # it is unpacked; a machine without these commands has no desktop that reads them.
+  # Desktops look up file types and their programs in databases, which must be updated. With DESTDIR a package is being
+  # made, and whoever installs the package updates them. A machine without these commands has no such databases.
   install(CODE "
     if(NOT DEFINED ENV{DESTDIR})
       get_filename_component(data \"${CMAKE_INSTALL_DATADIR}\" ABSOLUTE BASE_DIR \"\${prefix}\")
@@ -81,8 +82,9 @@ endfunction()
 
 # installed_example(NAME LIBRARY name [RUN command...])
 #
-# The test examples/NAME: installs that library into an empty folder, builds examples/NAME.c as C99 with nothing but
-# what pkg-config says, and runs it. RUN is a command that runs it in the test's place and finds it in $EXAMPLE.
+# Adds the test examples/NAME. The test installs the library into an empty folder, builds examples/NAME.c as C99 with
+# the options that pkg-config gives, and runs the example. If RUN is given, the test runs this command instead, which
+# finds the path of the example in $EXAMPLE.
 function(installed_example example)
   cmake_parse_arguments(E "" "LIBRARY" "RUN" ${ARGN})
   get_directory_property(sanitizer DIRECTORY ${CMAKE_SOURCE_DIR} LINK_OPTIONS)

@@ -1,4 +1,4 @@
-# All outside libraries, found once. A folder names those it needs after LINK.
+# Finds all libraries from outside the project. Each folder names those that it needs after LINK.
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS Core DBus Gui Widgets Network PrintSupport Svg Test)
@@ -12,7 +12,7 @@ find_package(PNG REQUIRED)
 find_package(TIFF REQUIRED)
 find_package(SQLite3 REQUIRED)
 
-# pkg(NAME MODULES...) makes pkg::NAME
+# pkg(NAME MODULES...) makes the target pkg::NAME of these pkg-config modules.
 function(pkg name)
   pkg_check_modules(${name} REQUIRED IMPORTED_TARGET ${ARGN})
   add_library(pkg::${name} ALIAS PkgConfig::${name})
@@ -23,7 +23,7 @@ pkg(fits cfitsio)
 pkg(xml pugixml)
 pkg(xlsx xlsxwriter minizip)
 pkg(fftw fftw3f)
-target_link_libraries(PkgConfig::fftw INTERFACE fftw3f_threads)  # its planner takes calls from several threads only so
+target_link_libraries(PkgConfig::fftw INTERFACE fftw3f_threads)  # lets several threads make plans
 pkg(lbfgs liblbfgs)
 pkg(ffmpeg libavformat libavcodec libavutil libswscale)
 pkg(raw libraw)

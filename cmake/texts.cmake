@@ -1,5 +1,6 @@
-# Joins the texts.en of all folders into the table of lintavo/ (lintavo/main.cpp says what it refuses). The tool names all
-# that it read, so a changed text or source runs it again, and only a changed table is compiled.
+# Joins the texts.en of all folders into the table of lintavo/ by the tool in lintavo/main.cpp, which also checks the
+# texts. The tool lists all files that it has read. So it runs again when one of them changes, but the table is compiled
+# only if it has changed.
 function(join_texts)
   add_executable(join_texts lintavo/main.cpp lintavo/text_file.cpp)
   target_include_directories(join_texts PRIVATE ${CMAKE_SOURCE_DIR})

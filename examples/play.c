@@ -34,8 +34,8 @@ static void on_image(const void* data, const QuorlanImageHeader* header, void* c
   if (!data || player->pictures == player->wanted) sem_post(&player->done);
 }
 
-// Returns the text in UTF-16, which the library wants. Returns null if it is no text in the user's encoding, or if
-// memory is short.
+// Returns the text in UTF-16, which the library needs. Returns null if the text isn't valid in the user's encoding,
+// or if memory is short.
 static QuorlanChar* to_utf16(const char* text) {
   QuorlanChar* const out = calloc(2 * strlen(text) + 1, sizeof *out);
   for (QuorlanChar* to = out; to && *text;) {
@@ -68,7 +68,7 @@ int main(int argc, char** argv) {
   Player player = {.wanted = argc == 3 ? atol(argv[2]) : 0};
   sem_init(&player.done, 0, 0);
   const HQuorlan stream = Quorlan_Open(source);
-  Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 0);  // makes the library tell the end of a stream at once
+  Quorlan_put_Para(stream, QUORLAN_PARA_RECONNECT, 0);  // makes the library report the end of a stream immediately
   if (Quorlan_StartPushMode(stream, on_image, NULL, &player) == S_OK) sem_wait(&player.done);
   Quorlan_Close(stream);
   Quorlan_Fini();

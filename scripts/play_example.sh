@@ -1,12 +1,12 @@
 #!/bin/sh
-# play_example.sh SIMULATOR: $EXAMPLE, which is examples/play.c, plays a file, an address and a camera.
+# play_example.sh SIMULATOR: checks that $EXAMPLE, which is examples/play.c, plays a file, an address and a camera.
 set -eu
 folder=$(mktemp -d)
 "$1" 1 320 240 >"$folder/cameras" &
 simulator=$!
 trap 'kill $simulator; rm -rf "$folder"' EXIT
 
-for level in A B C; do  # three pictures, each of one grey
+for level in A B C; do  # writes three pictures, each filled with one grey
   printf 'FRAME\n'
   head -c 256 /dev/zero | tr '\0' $level
 done | { printf 'YUV4MPEG2 W16 H16 F25:1 Cmono\n'; cat; } >"$folder/grey.y4m"

@@ -1,4 +1,4 @@
-# Sourced by run.sh, test.sh and bench.sh: packages, configuration and the helpers that they share.
+# Functions that run.sh, test.sh and bench.sh share: they install packages, configure the build and run programs.
 set -eu
 ROOT=$(cd "$(dirname "$0")" && pwd)
 BUILD=${BUILD_DIR:-$ROOT/build}
@@ -18,7 +18,7 @@ install_packages() {
   DEBIAN_FRONTEND=noninteractive $as_root apt-get -o DPkg::Lock::Timeout=600 install -y -qq --no-install-recommends $missing >/dev/null
 }
 
-# configure FOLDER [OPTIONS...]
+# configure FOLDER [OPTIONS...] configures a build in this folder.
 configure() {
   folder=$1
   shift
@@ -29,7 +29,7 @@ configure() {
   }
 }
 
-# Runs a program in a network of its own, where nothing but loopback exists.
+# Runs a program in a network of its own, which has no connection but loopback.
 alone() {
   if unshare -rn true 2>/dev/null; then
     unshare -rn sh -c 'ip link set lo up; exec "$@"' sh "$@"

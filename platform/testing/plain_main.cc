@@ -1,4 +1,5 @@
-// Main of the test programs without Qt: settings in memory, network traffic on loopback.
+// The main function of test programs without Qt. It keeps their settings in memory and their network traffic on
+// loopback.
 #include <gmock/gmock.h>
 
 #include <cstdlib>

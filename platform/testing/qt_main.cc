@@ -1,4 +1,5 @@
-// Main of the test programs with windows: headless, settings in memory, network traffic on loopback.
+// The main function of test programs with windows, which need no display. It keeps their settings in memory and their
+// network traffic on loopback.
 #include <gmock/gmock.h>
 
 #include <QApplication>
