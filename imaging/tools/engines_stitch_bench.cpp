@@ -1,5 +1,5 @@
-// Measures how many panoramas of sparse specimens and of specimens with equal parts are right, and how the time grows
-// with the number of images.
+// Measures how many panoramas of sparse specimens, of specimens with equal parts and of counting chambers are right,
+// and how the time grows with the number of images.
 #include <cstdio>
 #include <ctime>
 #include <opencv2/imgproc.hpp>
@@ -11,13 +11,13 @@ namespace {
 
 constexpr int kWidth = 640, kHeight = 480, kStepX = 480, kStepY = 360, kJitter = 4;
 
-enum class Kind { Stain, Glow, Cells, Fibres, SmallChips, Chips, LargeChips };
+enum class Kind { Stain, Glow, Cells, Fibres, SmallChips, Chips, LargeChips, Chamber };
 
 // Returns a picture of a specimen, with `objects` objects on average in each field of view.
 cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
   const bool dark = kind == Kind::Glow || kind == Kind::Fibres;
   cv::Mat scene(size, CV_8UC3, cv::Scalar::all(dark ? 15 : 224));
-  if (kind >= Kind::SmallChips) {
+  if (kind >= Kind::SmallChips && kind <= Kind::LargeChips) {
     const cv::Size sizes[] = {{120, 90}, {330, 260}, {570, 410}};
     cv::Mat chip(sizes[static_cast<int>(kind) - static_cast<int>(Kind::SmallChips)], CV_8UC3, cv::Scalar::all(90));
     for (int i = 0; i < chip.size().area() / 700; ++i)
@@ -27,6 +27,13 @@ cv::Mat specimen(Kind kind, int objects, cv::Size size, cv::RNG& random) {
           cv::Scalar::all(random.uniform(50, 205)), cv::FILLED);
     scene = cv::repeat(chip, size.height / chip.rows + 1, size.width / chip.cols + 1)(cv::Rect({}, size)).clone();
   }
+  for (int i = 0; kind == Kind::Chamber && i < size.width / 85; ++i)
+    for (const int gap : {-12, 0, 12}) {
+      if (i % 4 > 0 && gap != 0) continue;  // each fourth line is triple
+      const int at = 90 + 85 * i + gap;
+      cv::line(scene, {at, 0}, {at, size.height}, cv::Scalar::all(130), 3);
+      cv::line(scene, {0, at}, {size.width, at}, cv::Scalar::all(130), 3);
+    }
   for (int i = 0; i < objects * size.area() / (kWidth * kHeight); ++i) {
     const cv::Point at(random.uniform(0, size.width), random.uniform(0, size.height));
     const cv::Size axes(random.uniform(4, 13), random.uniform(4, 13));
@@ -98,6 +105,12 @@ int main() {
     }
   printf("%d panoramas of equal chips with 0 to 40 specks in a field, %d not joined\n", of_chips, open);
   printf("ratio: stitch equal parts wrong/all = %.3f\n", 1. * wrong_chips / of_chips);
+  int of_chambers = 0, wrong_chambers = 0;
+  for (const int cells : {10, 40, 150}) {
+    ++of_chambers;
+    wrong_chambers += stitch(Kind::Chamber, cells, 4, 1).wrong;
+  }
+  printf("ratio: stitch counting chambers wrong/all = %.3f\n", 1. * wrong_chambers / of_chambers);
   const double few = stitch(Kind::Stain, 150, 3, 3).seconds, many = stitch(Kind::Stain, 150, 5, 5).seconds;
   printf("ratio: stitch an image of 25/of 9 = %.2f\n", many / 25 / (few / 9));
   printf("ratio: stitch with an empty image/without = %.2f\n", stitch(Kind::Stain, 150, 5, 5, 1).seconds / many);

@@ -328,10 +328,16 @@ bool has_large_parts(const Correlator& correlator, const std::vector<Pair>& pair
 
 using Points = std::vector<std::pair<cv::Point2f, cv::Point2f>>;
 
-// Looks in image b for the patches of image a that are easiest to recognise, and adds the centres of each patch in both
-// images to `points`. `at` is roughly where b's first pixel lies on a. Returns the number of patches that b doesn't
-// show.
-int find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& points) {
+// A square part of one image that is easy to recognise, and the part of another image that is most like it.
+struct Patch {
+  cv::Point2f here, there;  // the centres of the two parts, each in its own image
+  bool found;               // whether the two parts show the same
+  double difference;        // how much the two parts differ, as the square root of a sum of squares
+};
+
+// Looks in image b for the patches of image a that are easiest to recognise. `at` is roughly where b's first pixel lies
+// on a.
+std::vector<Patch> find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at) {
   constexpr int kRadius = 16, kReach = 14, kMost = 30, kApart = 14, kAround = kRadius + kReach;
   constexpr double kTelling = 0.2, kAlike = 0.8;
   const auto inner = [](const cv::Mat& m, int by) {
@@ -340,12 +346,12 @@ int find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& point
   const auto square = [](cv::Point centre, int radius) {
     return cv::Rect(centre - cv::Point(radius, radius), cv::Size(2 * radius + 1, 2 * radius + 1));
   };
+  std::vector<Patch> patches;
   const cv::Rect there = inner(a, kRadius + 1) & (inner(b, kAround) + at);
-  if (there.empty()) return 0;
+  if (there.empty()) return patches;
   cv::Mat corners;
   cv::cornerMinEigenVal(a(there), corners, 2 * kRadius + 1, 3);
   double strongest = 0;
-  int missed = 0;
   for (int i = 0; i < kMost; ++i) {
     double strength, alike;
     cv::Point found, top;
@@ -354,16 +360,15 @@ int find_patches(const cv::Mat& a, const cv::Mat& b, cv::Point at, Points& point
     if (strength <= kTelling * strongest) break;
     corners(square(found, kApart) & cv::Rect({}, corners.size())) = 0;
     const cv::Point p = found + there.tl(), q = p - at;
+    const cv::Mat patch = a(square(p, kRadius)), around = b(square(q, kAround));
     cv::Mat likeness;
-    cv::matchTemplate(b(square(q, kAround)), a(square(p, kRadius)), likeness, cv::TM_CCORR_NORMED);
+    cv::matchTemplate(around, patch, likeness, cv::TM_CCORR_NORMED);
     cv::minMaxLoc(likeness, nullptr, &alike, nullptr, &top);
-    if (alike < kAlike || !square({kReach, kReach}, kReach - 1).contains(top)) {
-      ++missed;
-      continue;
-    }
-    points.emplace_back(p, cv::Point2f(q - cv::Point(kReach, kReach)) + peak(likeness, top));
+    patches.push_back({p, cv::Point2f(q - cv::Point(kReach, kReach)) + peak(likeness, top),
+                       alike >= kAlike && square({kReach, kReach}, kReach - 1).contains(top),
+                       cv::norm(patch, around(cv::Rect(top, patch.size())))});
   }
-  return missed;
+  return patches;
 }
 
 // The overlap of two images, as seen at full detail.
@@ -371,7 +376,7 @@ struct Overlap {
   int a, b;
   cv::Point shift;     // place of b on a, in pixels of the pictures that Correlator has compared
   Points points = {};  // points that seem to be the same in both images
-  int missed = 0;      // number of recognisable places of one image that the other image doesn't show
+  int missed = 0;      // number of things that only one of the two images shows
   int agreeing = 0;    // number of points that agree on one shift, rotation and scale
   double extent = 0;   // the diagonal of the area in which the agreeing points lie
 };
@@ -379,12 +384,21 @@ struct Overlap {
 // Compares two images at full detail where they overlap. `scale` is the factor by which they were shrunk for
 // Correlator.
 void look_closer(const cv::Mat& a, const cv::Mat& b, double scale, Overlap& overlap) {
-  constexpr double kDistance = 2;
+  constexpr double kDistance = 2, kClearly = 2;
   const cv::Point2d exactly = cv::Point2d(overlap.shift) / scale;
   const cv::Point at(cvRound(exactly.x), cvRound(exactly.y));
-  Points back;
-  overlap.missed = find_patches(a, b, at, overlap.points) + find_patches(b, a, -at, back);
-  for (const auto& [q, p] : back) overlap.points.emplace_back(p, q);
+  std::vector<Patch> patches = find_patches(a, b, at);
+  for (const Patch& p : find_patches(b, a, -at)) patches.push_back({p.there, p.here, p.found, p.difference});
+  double noise = INFINITY;  // the least difference between parts that show the same
+  for (const Patch& p : patches) {
+    if (!p.found) continue;
+    overlap.points.emplace_back(p.here, p.there);
+    noise = std::min(noise, p.difference);
+  }
+  // A patch that shows nothing but noise can't be found either. It doesn't count as missed: it differs from the other
+  // image by little more than `noise`.
+  overlap.missed = static_cast<int>(
+      std::ranges::count_if(patches, [&](const Patch& p) { return !p.found && p.difference > kClearly * noise; }));
   std::vector<cv::Point2f> from, to, agreeing;
   for (const auto& [p, q] : overlap.points) {
     from.push_back(p);
@@ -450,13 +464,12 @@ std::optional<std::vector<PlacedPair>> find_places(std::span<const Detail> detai
         look_closer(a.*compared, b.*compared, smaller, o);
       },
       [&](double share) { progress(0.8 + 0.2 * share); });
-  const bool repeating = std::ranges::any_of(details, &Detail::repeats);
   std::vector<PlacedPair> result;
   for (const Overlap& o : overlaps) {
-    // If the specimen consists of equal parts, many points can agree even in a wrong overlap. Such an overlap is
-    // recognised by o.missed, the number of places in one image that the other image doesn't show.
-    constexpr int kMissed = 6;
-    if (!is_certain(o, overlaps) || (repeating && kMissed * o.missed >= o.agreeing)) continue;
+    // If the specimen repeats a pattern, as the lines of a counting chamber do, many points can agree even in a wrong
+    // overlap. Such an overlap is recognised by o.missed, the number of things that only one of the two images shows.
+    constexpr int kMissed = 12;
+    if (!is_certain(o, overlaps) || kMissed * o.missed >= o.agreeing) continue;
     result.push_back({o.a, o.b, o.points});
     for (auto& [p, q] : result.back().points) {
       p /= scale;

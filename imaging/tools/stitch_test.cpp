@@ -352,6 +352,33 @@ TEST(Stitch, AWafersEdgeIsNotJoinedAtAWrongChip) {
   EXPECT_NEAR(panorama.image.height(), whole.height, 5);
 }
 
+// The lines of a counting chamber fit on one another at many places, and only its cells tell which place is right.
+TEST(Stitch, ACountingChamberIsJoined) {
+  constexpr int kFields = 4, kWidth = 640, kHeight = 480, kStep = 384, kCells = 168, kPitch = 85, kGap = 12;
+  cv::Mat chamber(kHeight, (kFields - 1) * kStep + kWidth, CV_8UC3, cv::Scalar::all(190));
+  const auto draw_line = [&](int at) {
+    cv::line(chamber, {at, 0}, {at, chamber.rows}, cv::Scalar::all(110), 3);
+    cv::line(chamber, {0, at}, {chamber.cols, at}, cv::Scalar::all(110), 3);
+  };
+  for (int i = 0; i * kPitch < chamber.cols; ++i) {
+    const int at = 90 + i * kPitch;
+    draw_line(at);
+    if (i % 4 > 0) continue;
+    draw_line(at - kGap);
+    draw_line(at + kGap);
+  }
+  cv::RNG random(1);
+  for (int i = 0; i < kCells; ++i)
+    cv::circle(chamber, {random.uniform(0, chamber.cols), random.uniform(0, chamber.rows)}, 4, cv::Scalar::all(235),
+               cv::FILLED, cv::LINE_AA);
+  std::vector<PackedDib> fields;
+  for (int i = 0; i < kFields; ++i)
+    fields.push_back(ipex_mat_to_dib(with_noise(chamber.colRange(i * kStep, i * kStep + kWidth))));
+  const PackedDib panorama = stitch_by_default(fields);
+  EXPECT_NEAR(panorama.width(), chamber.cols, 3);
+  EXPECT_NEAR(panorama.height(), chamber.rows, 3);
+}
+
 // The marks of a ruler are equal, but its numbers tell where an image lies.
 TEST(Stitch, ARulerIsJoined) {
   constexpr int kAcross = 3, kDown = 2, kWidth = 640, kHeight = 480, kStepX = 320, kStepY = 240;
