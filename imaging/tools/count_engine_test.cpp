@@ -198,6 +198,13 @@ TEST(CountEngine, WatershedSeparatesWhatTouches) {
          for (const cv::Point at : {cv::Point(90, 90), cv::Point(157, 126)}) cv::circle(m, at, 18, kWhite, cv::FILLED);
        },
        2},
+      {"discs with small pale centres",
+       [&](cv::Mat& m) {
+         discs({{60, 70}, {132, 92}, {204, 110}}, 40)(m);
+         for (const cv::Point at : {cv::Point(60, 70), cv::Point(132, 92), cv::Point(204, 110)})
+           cv::circle(m, at, 8, kWhite, cv::FILLED);
+       },
+       3},
       {"discs with uneven pale centres",
        [&](cv::Mat& m) {
          for (const cv::Point at : {cv::Point(90, 90), cv::Point(157, 126)}) {

@@ -1,6 +1,6 @@
-// Measures how many pictures with strong noise, uneven light or an overexposed ground are counted wrong. Each picture
-// shows discs of known place and area. A count is right if its number of objects is at most a twentieth off, and if
-// nine of ten discs are found singly, with an area that is at most a tenth off.
+// Measures how many pictures with strong noise, uneven light, an overexposed ground or pale cells are counted wrong.
+// Each picture shows discs of known place and area. A count is right if its number of objects is at most a twentieth
+// off, and if nine of ten discs are found singly, with an area that is at most a tenth off.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -22,6 +22,8 @@ struct Scene {
   double noise = 2;  // standard deviation of the noise in levels
   double fall = 0;   // the part of the light that is lost where `light` returns 1
   Light light = [](double, double) { return 0.; };
+  double closer = 0.25;  // how far a touching disc is moved to the disc before it, as a part of their distance
+  double pale = 0;       // radius of the pale centres that the discs have, as a part of their own radius
   // Whether the pixels share their noise with their neighbours, as in images of colour cameras.
   bool colour_camera = false;
 };
@@ -34,8 +36,9 @@ bool counted_right(const Scene& s, CountMode mode) {
     const int place = i * across * down / s.discs, x = place % across, y = place / across;
     // For the watershed, every second disc touches the disc before it in its row.
     const bool touches = mode == CountMode::Watershed && x && i % 2;
-    centres.emplace_back(x * pitch + pitch / 2 - (touches ? pitch / 4 : 0), y * pitch + pitch / 2);
+    centres.emplace_back(x * pitch + pitch / 2 - (touches ? cvRound(pitch * s.closer) : 0), y * pitch + pitch / 2);
     cv::circle(picture, centres.back(), s.radius, cv::Scalar(s.ground - s.contrast), cv::FILLED);
+    if (s.pale > 0) cv::circle(picture, centres.back(), cvRound(s.pale * s.radius), cv::Scalar(s.ground), cv::FILLED);
   }
   cv::GaussianBlur(picture, picture, {}, 0.8);
   for (int y = 0; y < picture.rows; ++y)
@@ -71,7 +74,7 @@ struct Share {
 }  // namespace
 
 int main() {
-  Share noise, light, overexposed;
+  Share noise, light, overexposed, pale;
   for (const double part : {0.2, 0.3, 0.4})
     for (const auto& [radius, discs] : {std::pair{8, 300}, {15, 10}, {15, 100}, {40, 30}})
       for (const CountMode mode : {CountMode::Watershed, CountMode::OtsuDark, CountMode::OtsuBright})
@@ -96,7 +99,14 @@ int main() {
                                          .noise = 100 * part,
                                          .colour_camera = colour},
                                         mode));
+  for (const double centre : {0.15, 0.25, 0.35})
+    for (const auto& [radius, discs] : {std::pair{12, 1200}, {20, 432}, {35, 140}})
+      for (const bool colour : {false, true})
+        pale.add(
+            counted_right({.radius = radius, .discs = discs, .closer = 0.29, .pale = centre, .colour_camera = colour},
+                          CountMode::Watershed));
   noise.print("noise");
   light.print("light");
   overexposed.print("overexposed");
+  pale.print("pale");
 }
