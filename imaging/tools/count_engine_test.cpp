@@ -300,13 +300,14 @@ TEST(CountEngine, NoiseNeitherChangesObjectsNorAddsAny) {
 }
 
 TEST(CountEngine, WatershedCountsInUnevenLight) {
-  cv::Mat_<float> falling = discs(), lamp = discs(), half(480, 640, 200), corner = half.clone();
+  cv::Mat_<float> falling = discs(), lamp = discs(), lens = discs(), half(480, 640, 200), corner = half.clone();
   for (int y = 0; y < falling.rows; ++y)
     for (int x = 0; x < falling.cols; ++x) {
       falling(y, x) *= static_cast<float>(1 - 0.4 * x / falling.cols);
       lamp(y, x) *= static_cast<float>(0.6 + 0.4 * std::exp(-(std::pow(x - 450, 2) + std::pow(y - 190, 2)) / 60000));
+      lens(y, x) *= static_cast<float>(1 - 0.3 * std::pow(std::hypot(x - 320, y - 240) / 400, 4));
     }
-  for (const cv::Mat& m : {falling, lamp})
+  for (const cv::Mat& m : {falling, lamp, lens})
     EXPECT_THAT(areas_in_noise(m, 2, CountMode::Watershed),
                 testing::AllOf(testing::SizeIs(20), testing::Each(testing::DoubleNear(709, 25))));
   // A large dark object must not be taken for a lack of light.

@@ -83,10 +83,11 @@ int main() {
               counted_right({.radius = radius, .discs = discs, .noise = 60 * part, .colour_camera = colour}, mode));
   const Light from_a_corner = [](double x, double y) { return (x + y + 2) / 4; };
   const Light to_the_corners = [](double x, double y) { return (x * x + y * y) / 2; };
+  const Light of_a_lens = [](double x, double y) { return std::pow((x * x + y * y) / 2, 2); };
   const Light lamp = [](double x, double y) { return 1 - std::exp(-std::pow(x - 0.4, 2) - y * y); };
   for (const double fall : {0.1, 0.2, 0.4})
     for (const double contrast : {30., 90.})
-      for (const Light shape : {from_a_corner, to_the_corners, lamp})
+      for (const Light shape : {from_a_corner, to_the_corners, of_a_lens, lamp})
         light.add(counted_right({.contrast = contrast, .fall = fall, .light = shape}, CountMode::Watershed));
   for (const double part : {0.3, 0.4})
     for (const auto& [radius, discs] : {std::pair{8, 300}, {15, 10}, {15, 100}})
