@@ -473,6 +473,28 @@ TEST(Record, AFilmKeepsItsTimeWhenPicturesComeSoonAfterALongWait) {
   }
 }
 
+// The user has triggered two pictures before the film, and triggers faster in the film.
+TEST(Record, AFilmKeepsTheTimesOfTriggeredPictures) {
+  Recording r;
+  dovrin_put_trigger(r.h, TriggerMode::Software);
+  r.camera.send();
+  platform::pause_ms(500);
+  r.camera.send();
+  ASSERT_TRUE(r.start("a.avi"));
+  std::vector<uint64_t> taken;
+  for (const uint32_t wait : {0, 1200, 100, 100}) {
+    platform::pause_ms(wait);
+    taken.push_back(platform::tick_ms());
+    r.camera.send();
+  }
+  r.finish();
+  const Video video = read_video(dovrin_filepath(r.h));
+  ASSERT_EQ(video.places.size(), taken.size());
+  for (size_t i = 0; i < taken.size(); ++i)
+    EXPECT_NEAR(static_cast<double>(video.places[i]) / video.rate, static_cast<double>(taken[i] - taken[0]) / 1000,
+                0.2);
+}
+
 TEST(Record, CountsTheFramesForWhichThereWasNoTime) {
   QTemporaryDir folder;
   QString error;

@@ -354,7 +354,7 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   RecordPlan p{.kind = kind, .target = target.toStdString()};
   p.raw = kind == RecordPlan::kSer && keep_raw;
   p.grey = source->grey();
-  p.rate = rate();
+  if (!trigger_) p.rate = rate();  // pictures that the user triggers may soon follow each other, whatever came before
   p.window = window;
   p.main_window = setup().main_window;
   p.pool = pool_;
