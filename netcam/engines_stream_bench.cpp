@@ -1,6 +1,6 @@
 // Measures live pictures of a network camera under ordinary trouble: a network that loses packets, a caller that is too
-// slow, a stream that begins between two key frames. There are two simulated cameras. One sends a key frame every ten
-// seconds, and the other plays the same video four times as fast.
+// slow, a stream that begins between two key frames. There are three simulated cameras. One sends a key frame every ten
+// seconds, and another plays the same video four times as fast. The network of the third breaks for more than a second.
 #include <algorithm>
 #include <cstdio>
 #include <future>
@@ -80,8 +80,14 @@ int main() {
   netsim::Camera usual(1, options);
   options.rtp.speed = 4;
   netsim::Camera fast(2, options);
+  options.rtp.speed = 1;
+  options.rtp.before_last_packet = [sent = 0]() mutable {
+    if (++sent == 25) platform::pause_ms(1200);
+  };
+  netsim::Camera wireless(3, options);
   usual.prepare_video();
   fast.prepare_video();
+  wireless.prepare_video();
 
   auto standstill = std::async(std::launch::async, [&] {
     uint64_t longest = 0, last = 0;
@@ -91,6 +97,7 @@ int main() {
     }
     return std::max(longest, platform::tick_us() - last);
   });
+  auto after_break = std::async(std::launch::async, [&] { return play(wireless, 5000, 16); });
 
   std::map<int, uint64_t> sent;
   for (const Picture& picture : play(fast, 2300)) sent.emplace(picture.number, picture.sum);
@@ -111,5 +118,9 @@ int main() {
   printf("ratio: stream between key frames refused/all = %.3f\n", 1.0 * refused / std::ssize(kBegins));
 
   printf("ratio: stream slow caller standstill/1 s = %.3f\n", static_cast<double>(standstill.get()) * 1e-6);
+
+  const std::vector<Picture> came = after_break.get();
+  const double all = came.empty() ? 1 : came.back().number - came.front().number + 1;
+  printf("ratio: stream after a break left out/all = %.3f\n", 1 - static_cast<double>(came.size()) / all);
   Quorlan_Fini();
 }

@@ -96,8 +96,8 @@ class StreamDecoder {
   std::optional<int64_t> wanted_from_;
   int64_t last_end_ = 0;  // position in the film, in microseconds, at which the most recent picture ends
   int64_t last_due_ = 0;  // clock time in microseconds when the last picture was due; 0 if the next is due at once
-  uint64_t came_ = 0;     // time at which the present packet came, in milliseconds
-  uint64_t next_at_latest_ = 0;  // time in milliseconds after which the next live picture is shown in any case
+  int64_t came_ = 0;      // time at which the present packet came, in microseconds
+  int64_t next_at_latest_ = 0;  // time in microseconds after which the next live picture is shown in any case
 };
 
 }  // namespace quorlan
