@@ -1,6 +1,6 @@
 // Measures how well recorded films keep the times of their pictures when automatic exposure changes the camera's frame
-// rate. Prints the share of pictures that are shown more than a tenth of a second too early or too late, and which
-// films had to be copied to correct their times.
+// rate, and when the network breaks. Prints the share of pictures that are shown more than a tenth of a second too
+// early or too late, and which films had to be copied to correct their times.
 extern "C" {
 #include <libavformat/avformat.h>
 }
@@ -25,6 +25,7 @@ struct Series {
   // Returns the camera's frame rate at a time in seconds, divided by its usual frame rate, or 0 while it takes no
   // pictures.
   std::function<double(double)> pace;
+  bool breaks = false;  // whether no picture comes for two of every 20 seconds
 };
 
 std::vector<double> taken_at(const Series& series, double rate) {
@@ -33,6 +34,17 @@ std::vector<double> taken_at(const Series& series, double rate) {
     const double pace = series.pace(t);
     if (pace > 0) times.push_back(t);
     t += 1 / (rate * (pace > 0 ? pace : 1));
+  }
+  return times;
+}
+
+// Returns when the pictures come that were taken at these times. After a break they come faster than the camera takes
+// them, until none is left.
+std::vector<double> after_breaks(std::vector<double> times, double rate) {
+  double last = 0;
+  for (double& time : times) {
+    const double left = 12 - std::fmod(time, 20);  // seconds to the end of the break
+    last = time = std::max(time + (left > 0 && left <= 2 ? left : 0), last + 0.4 / rate);
   }
   return times;
 }
@@ -85,6 +97,7 @@ int main() {
       {"stops for 30 s", [&](double t) { return t < 60 ? 1 : from(90, 0, 1)(t); }},
       {"slower bit by bit", [](double t) { return 1 - 0.75 * t / kSeconds; }},
       {"faster bit by bit", [](double t) { return 0.25 + 0.75 * t / kSeconds; }},
+      {"breaks of the network", from(0, 1, 1), true},
       {"by turns", [](double t) { return std::fmod(t, 14) < 7 ? 0.25 : 1; }},
   };
   for (const Series& series : all) {
@@ -92,7 +105,7 @@ int main() {
     printf("%-20s", series.name);
     for (const double rate : {1, 5, 30, 120}) {
       const std::vector<double> taken = taken_at(series, rate);
-      const bool copied = record(taken, rate * series.pace(0));
+      const bool copied = record(series.breaks ? after_breaks(taken, rate) : taken, rate * series.pace(0));
       const std::vector<double> shown = shown_at();
       double most = 0;
       for (size_t i = 0; i < taken.size(); ++i) {

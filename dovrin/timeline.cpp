@@ -12,6 +12,7 @@ constexpr double kSettled = 0.5;  // seconds at the film's start that don't coun
 constexpr double kLittle = 0.05;  // a rate counts as steady if pictures come at most this many seconds early or late
 constexpr double kWrong = 0.1;    // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10, kMostPlaces = 1000;  // limits for the places per second that finer_places chooses
+constexpr double kLongestWait = 4;                       // seconds of later pictures for which a picture waits at most
 constexpr size_t kFew = 5;  // a camera's rate is computed from at least this many intervals between pictures
 }  // namespace
 
@@ -20,6 +21,13 @@ int64_t Timeline::add(std::chrono::steady_clock::time_point came, uint32_t gap) 
   const double number = pictures_.empty() ? 0 : pictures_.back().number + 1 + std::min<double>(gap, kMostSkipped);
   pictures_.push_back({std::chrono::duration<double>(came - first_).count(), number, 0});
   return static_cast<int64_t>(number);
+}
+
+bool Timeline::ready() const {
+  if (placed_ >= pictures_.size()) return false;
+  const Picture &now = pictures_[placed_], &last = pictures_[placed_ > 0 ? placed_ - 1 : 0];
+  const double late = now.time - last.time - wait_ * (now.number - last.number);
+  return pictures_.back().time - now.time >= std::clamp(4 * late, 1.0, kLongestWait);
 }
 
 // As long as the camera keeps its rate, a picture's place in the film is its number, and the film has the camera's mean
@@ -76,7 +84,7 @@ double Timeline::time_taken() {
   }
   // If the pictures of a whole second after this one all came at short intervals, the camera has become faster, and
   // this picture isn't late.
-  if (ready() && longest < 0.7 * wait_) return now.time;
+  if (pictures_.back().time - now.time >= 1 && longest < 0.7 * wait_) return now.time;
   return std::min(now.time, std::max(taken, last.time + wait_ * (now.number - last.number)));
 }
 

@@ -18,8 +18,9 @@ class Timeline {
   // just before it. Missing pictures are numbered, too: after picture 4 and a gap of 2 comes picture 7.
   int64_t add(std::chrono::steady_clock::time_point came, uint32_t gap);
   // Whether place_next() may be called. A picture waits for those of the next second, since they show whether it came
-  // late. At the end of the film place_next() may be called for the remaining pictures as well.
-  bool ready() const { return placed_ < pictures_.size() && pictures_.back().time - pictures_[placed_].time >= 1; }
+  // late. If it may be very late, it waits longer, since the program then needs more time to catch up. At the end of
+  // the film place_next() may be called for the remaining pictures as well.
+  bool ready() const;
   // Gives the next picture its place, and returns this place. Pictures get their places in the order in which they were
   // added.
   int64_t place_next();
