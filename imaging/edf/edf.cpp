@@ -37,7 +37,10 @@ void check_memory(const EdfStack& stack, int bytes) {
 std::pair<std::vector<EdfSums>, PackedDib> align(EdfStack& stack, const EdfGeometry& geometry, EdfAligner& aligner) {
   std::vector<EdfSums> sums;
   PackedDib last;
-  stack.each(false, [&](int, const PackedDib& image) { sums.push_back(edf_colour_sums(geometry, image)); });
+  stack.each(false, [&](int, const PackedDib& image) {
+    sums.push_back(edf_colour_sums(geometry, image));
+    aligner.survey(image);
+  });
   stack.each(false, [&](int i, const PackedDib& image) {
     aligner.add(EdfFrame(geometry, edf_equalize_brightness(image, sums[static_cast<size_t>(i)], sums.back())));
     last = image;

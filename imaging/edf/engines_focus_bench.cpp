@@ -104,11 +104,22 @@ Scene metal() {
   return blur(130 + 20 * noise(10, 80) + 2 * noise(11, 1.2) + 1.5 * noise(12, 4), slope());
 }
 
+// Returns a coin on a plain ground.
+Scene coin(double radius, float ground, float metal) {
+  cv::Mat1f picture(kScene, ground), depth(kScene, 0.5f);
+  const cv::Mat1f relief = metal * (1 + 0.05 * noise(13, 1.5) + 0.05 * noise(14, 5));
+  cv::Mat1b inside(kScene, uint8_t{0});
+  cv::circle(inside, {kScene.width / 2, kScene.height / 2}, static_cast<int>(radius * kFine), 1, cv::FILLED);
+  relief.copyTo(picture, inside);
+  return blur(picture, depth);
+}
+
 struct Stack {
   const char* name;
   int planes = 10;
   double drift = 0, growth = 0, turn = 0;  // change from plane to plane, in pixels, percent and degrees
   double noise = 2, step = 1;              // step is the number of depths of field between two planes
+  bool for_screens = false;                // whether the camera makes its levels for screens
 };
 
 // Returns the matrix that converts a position in the picture of plane i to the position at which the picture of plane 0
@@ -192,8 +203,12 @@ Series photograph(const Scene& scene, const Stack& stack) {
   platform::for_rows(stack.planes, [&](int first, int last) {
     for (int i = first; i < last; ++i) {
       const double depths = stack.step * (stack.planes - 1), at = i / (stack.planes - 1.);
-      series.images[static_cast<size_t>(i)] =
-          photograph(look(scene, view(stack, i), at, depths), stack.noise, static_cast<uint64_t>(i + 1));
+      cv::Mat1f seen = look(scene, view(stack, i), at, depths);
+      if (stack.for_screens) {
+        cv::pow(seen / 255, 1 / 2.2, seen);
+        seen *= 255;
+      }
+      series.images[static_cast<size_t>(i)] = photograph(seen, stack.noise, static_cast<uint64_t>(i + 1));
     }
   });
   return series;
@@ -214,6 +229,7 @@ struct Errors {
 Errors align(const Series& series, const Stack& stack) {
   const EdfGeometry geometry(kWidth, kHeight);
   EdfAligner aligner(geometry, stack.turn == 0 ? 0 : 100, [] {});
+  for (const PackedDib& image : series.images) aligner.survey(image);
   for (const PackedDib& image : series.images) aligner.add(EdfFrame(geometry, image));
   Errors most;
   for (int i = 0; const EdfPlace& p : aligner.places(series.images.size() - 1)) {
@@ -266,7 +282,16 @@ int main() {
       unlike = std::max(unlike, 1 - alike);
     }
   }
+  const Stack one_object{.name = "still", .planes = 15, .for_screens = true};
+  int resized = 0;
+  for (const double radius : {60, 90, 130, 200})
+    for (const auto& [ground, metal] : {std::pair(180.f, 30.f), {6.f, 110.f}}) {
+      const double lengths = align(photograph(coin(radius, ground, metal), one_object), one_object).lengths;
+      printf("coin of %.0f pixels, still: lengths %.2f %% wrong\n", radius, lengths);
+      resized += lengths > 0.2;
+    }
   printf("ratio: focus moved wrong/all = %.2f\n", wrong / 20.);
+  printf("ratio: focus one object still wrong/all = %.2f\n", resized / 8.);
   printf("ratio: focus align/blur = %.2f\n", aligned / blurred);
   printf("ratio: focus frequency incomplete/all = %.2f\n", incomplete / 10.);
   printf("ratio: focus sharpest unlike = %.2f\n", unlike);
