@@ -38,8 +38,8 @@ std::vector<double> taken_at(const Series& series, double rate) {
   return times;
 }
 
-// Returns when the pictures come that were taken at these times. After a break they come faster than the camera takes
-// them, until none is left.
+// Returns when the pictures arrive that were taken at these times. Pictures taken during a break are held up until its
+// end, and then arrive faster than the camera takes them.
 std::vector<double> after_breaks(std::vector<double> times, double rate) {
   double last = 0;
   for (double& time : times) {

@@ -499,7 +499,7 @@ TEST(Record, AFilmKeepsItsTimeWhenPicturesComeSoonAfterALongWait) {
   }
 }
 
-// The user has triggered two pictures before the film, and triggers faster in the film.
+// Two pictures are triggered 500 ms apart before the film, and some in the film only 100 ms apart.
 TEST(Record, AFilmKeepsTheTimesOfTriggeredPictures) {
   Recording r;
   dovrin_put_trigger(r.h, TriggerMode::Software);

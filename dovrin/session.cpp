@@ -354,7 +354,8 @@ RecordPlan Session::plan(RecordPlan::Kind kind, const QString& target) {
   RecordPlan p{.kind = kind, .target = target.toStdString()};
   p.raw = kind == RecordPlan::kSer && keep_raw;
   p.grey = source->grey();
-  if (!trigger_) p.rate = rate();  // pictures that the user triggers may soon follow each other, whatever came before
+  // If the user triggers the pictures, their rate so far doesn't tell how fast the next ones come.
+  if (!trigger_) p.rate = rate();
   p.window = window;
   p.main_window = setup().main_window;
   p.pool = pool_;

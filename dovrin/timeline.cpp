@@ -12,8 +12,8 @@ constexpr double kSettled = 0.5;  // seconds at the film's start that don't coun
 constexpr double kLittle = 0.05;  // a rate counts as steady if pictures come at most this many seconds early or late
 constexpr double kWrong = 0.1;    // seconds by which a picture must be shown too early or too late to count as wrong
 constexpr double kLeastPlaces = 10, kMostPlaces = 1000;  // limits for the places per second that finer_places chooses
-constexpr double kLongestWait = 4;                       // seconds of later pictures for which a picture waits at most
-constexpr size_t kFew = 5;  // a camera's rate is computed from at least this many intervals between pictures
+constexpr double kLongestWait = 4;  // ready() waits no longer once another picture has come this many seconds later
+constexpr size_t kFew = 5;          // a camera's rate is computed from at least this many intervals between pictures
 }  // namespace
 
 int64_t Timeline::add(std::chrono::steady_clock::time_point came, uint32_t gap) {

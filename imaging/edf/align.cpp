@@ -282,7 +282,7 @@ ROW_FUNCTION void halve_brightness(const uint32_t* a, const uint32_t* b, int cou
   }
 }
 
-// Replaces the brightness on screen by the light that it stands for. White keeps its value.
+// Converts gamma-encoded brightness to linear light. White keeps its value.
 ROW_FUNCTION void light_row(float* brightness, int count) {
   constexpr float kWhite = 3 * 255;
   for (int i = 0; i < count; ++i) brightness[i] = kWhite * edf_light(brightness[i] / kWhite);
@@ -297,7 +297,7 @@ struct EdfAligner::State {
   Pyramid current{geometry.plane}, previous{geometry.plane};
   std::unique_ptr<Pyramid> turned = max_angle > 0 ? std::make_unique<Pyramid>(geometry.plane) : nullptr;
   EdfTone tone;
-  bool for_screens = false;                        // whether the images have levels made for screens
+  bool gamma_encoded = false;                      // whether the images are gamma-encoded for screens
   const size_t finest = level_within(1024);        // the finest level that the search for an image's shift uses
   EdfPair start;                                   // the shift, in pixels of the plane, with which the search begins
   std::vector<std::pair<EdfPair, int64_t>> tried;  // the moves that were tried at the present level, with their costs
@@ -428,7 +428,7 @@ struct EdfAligner::State {
       for (int y = first; y < last; ++y) {
         const uint32_t* row = level.row(2 * (y + margin)) + 2 * margin;
         halve_brightness(row, row + level.size.width, plane.cols, plane[y]);
-        if (for_screens) light_row(plane[y], plane.cols);
+        if (gamma_encoded) light_row(plane[y], plane.cols);
       }
     });
     return edf_even_details(plane);
@@ -593,7 +593,7 @@ void EdfAligner::add(const EdfFrame& frame) {
     }
   });
   build_levels(s.current, 0);
-  if (s.moves.empty()) s.for_screens = s.tone.for_screens();
+  if (s.moves.empty()) s.gamma_encoded = s.tone.gamma_encoded();
   const cv::Mat1f details = s.details();
   order_columns(s.current, s.finest);
   if (s.follow(details)) std::swap(s.current, s.previous);

@@ -312,8 +312,8 @@ TEST(Edf, LargeStacksAreTheSameOnAnyNumberOfThreads) {
   }
 }
 
-// These images show one bright disc, and their levels are made for screens. So a blurred disc seems larger. The result
-// must show the disc in its real size all the same.
+// These images of one bright disc are gamma-encoded for screens, so the disc seems larger the more it is blurred. The
+// result must show the disc in its real size all the same.
 TEST(Edf, AlignmentKeepsTheSizeOfASingleObject) {
   constexpr int kRadius = 90;
   cv::Mat1f light(240, 320, 0.02f);

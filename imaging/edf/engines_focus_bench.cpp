@@ -119,7 +119,7 @@ struct Stack {
   int planes = 10;
   double drift = 0, growth = 0, turn = 0;  // change from plane to plane, in pixels, percent and degrees
   double noise = 2, step = 1;              // step is the number of depths of field between two planes
-  bool for_screens = false;                // whether the camera makes its levels for screens
+  bool gamma_encoded = false;              // whether the camera gamma-encodes its images for screens
 };
 
 // Returns the matrix that converts a position in the picture of plane i to the position at which the picture of plane 0
@@ -204,7 +204,7 @@ Series photograph(const Scene& scene, const Stack& stack) {
     for (int i = first; i < last; ++i) {
       const double depths = stack.step * (stack.planes - 1), at = i / (stack.planes - 1.);
       cv::Mat1f seen = look(scene, view(stack, i), at, depths);
-      if (stack.for_screens) {
+      if (stack.gamma_encoded) {
         cv::pow(seen / 255, 1 / 2.2, seen);
         seen *= 255;
       }
@@ -282,7 +282,7 @@ int main() {
       unlike = std::max(unlike, 1 - alike);
     }
   }
-  const Stack one_object{.name = "still", .planes = 15, .for_screens = true};
+  const Stack one_object{.name = "still", .planes = 15, .gamma_encoded = true};
   int resized = 0;
   for (const double radius : {60, 90, 130, 200})
     for (const auto& [ground, metal] : {std::pair(180.f, 30.f), {6.f, 110.f}}) {

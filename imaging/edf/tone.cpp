@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kColumns = 16, kRows = 12;  // size of the small copies
+constexpr int kColumns = 16, kRows = 12;  // size of the small copies of the images
 
 // Returns how much the images change in the course of the stack, compared with the contrast of their mean. Steady
 // changes and shifts don't count, since they come from a picture that drifts, grows or shakes.
@@ -46,10 +46,10 @@ void EdfTone::add(const PackedDib& image) {
     for (size_t i = 0; i < light.size(); ++i) light[i] = edf_light(static_cast<float>(i) / (light.size() - 1));
     return light;
   }();
-  constexpr int kFiner = 4;  // the first, finer copy has this many times as many columns and rows
+  constexpr int kFiner = 4;  // `levels` and `light` have this many times as many columns and rows as the small copies
   const DibView in = image.view();
-  // About 100,000 pixels are enough. They lie in all rows, and at different places in each, since a grid would miss
-  // some of what straight edges lose or gain by blur.
+  // About 100,000 pixels are enough. They lie at different columns in each row, since the blur beside a vertical edge
+  // could fall between the columns of a regular grid.
   const int apart = static_cast<int>(1 + int64_t{in.width} * in.height / 100000);
   cv::Mat1d levels(kRows * kFiner, kColumns * kFiner, 0.), light = levels.clone();
   platform::for_rows(levels.rows, [&](int first, int last) {
@@ -64,7 +64,8 @@ void EdfTone::add(const PackedDib& image) {
       }
   });
   for (const auto& [sums, images] : {std::pair(&levels, &levels_), {&light, &light_}}) {
-    // Without these two blurs, what moves between two pixels of a copy would count as a change, however short its way.
+    // Without these two blurs, a detail that moves only slightly, but from one pixel of a small copy into the next,
+    // would count as a change.
     cv::Mat1d small;
     cv::GaussianBlur(*sums, *sums, {}, kFiner / 2., 0, cv::BORDER_REFLECT);
     cv::resize(*sums, small, {kColumns, kRows}, 0, 0, cv::INTER_AREA);
@@ -73,9 +74,9 @@ void EdfTone::add(const PackedDib& image) {
   }
 }
 
-// Blur spreads light, but takes none away. So small copies of the light hardly change with the focus, while small
-// copies of a wrong measure do.
-bool EdfTone::for_screens() const {
+// Blur spreads light, but takes none away. So if the images are gamma-encoded, the small copies in light_ hardly change
+// with the focus, while those in levels_ do.
+bool EdfTone::gamma_encoded() const {
   constexpr double kClearly = 3;
   return levels_.size() > 2 && kClearly * unrest(light_) < unrest(levels_);
 }

@@ -22,7 +22,7 @@ struct Scene {
   double noise = 2;  // standard deviation of the noise in levels
   double fall = 0;   // the part of the light that is lost where `light` returns 1
   Light light = [](double, double) { return 0.; };
-  double closer = 0.25;  // how far a touching disc is moved to the disc before it, as a part of their distance
+  double closer = 0.25;  // how far a touching disc is moved towards the disc before it, as a part of their distance
   double pale = 0;       // radius of the pale centres that the discs have, as a part of their own radius
   // Whether the pixels share their noise with their neighbours, as in images of colour cameras.
   bool colour_camera = false;
