@@ -7,7 +7,8 @@
 
 #include "platform/packed_dib.h"
 
-// Returns the light that a gamma-encoded pixel value stands for. Both are from 0 to 1.
+// Returns the light that a gamma-encoded pixel value stands for. Both are from 0 to 1. The polynomial is close to sRGB,
+// and much faster than a power.
 constexpr float edf_light(float level) {
   return level * (level * (level * 0.3053f + 0.6822f) + 0.0125f);
 }

@@ -52,6 +52,15 @@ PackedDib stitch_by_default(const std::vector<PackedDib>& images) {
       .image;
 }
 
+// Cuts a specimen into fields of view, row by row, and adds a camera's noise. `step` leads from field to field.
+std::vector<PackedDib> fields_of(const cv::Mat& specimen, cv::Size field, cv::Size step) {
+  std::vector<PackedDib> fields;
+  for (int y = 0; y + field.height <= specimen.rows; y += step.height)
+    for (int x = 0; x + field.width <= specimen.cols; x += step.width)
+      fields.push_back(ipex_mat_to_dib(with_noise(specimen(cv::Rect({x, y}, field)))));
+  return fields;
+}
+
 TEST(Stitch, JoinsOverlappingImages) {
   const cv::Mat scene = specimen(900, 400, 1);
   PackedDib left = ipex_mat_to_dib(scene.colRange(0, 560));
@@ -315,11 +324,7 @@ TEST(Stitch, AWaferKeepsItsSize) {
     for (int i = 0; i < specks; ++i)
       cv::circle(wafer, {random.uniform(0, whole.width), random.uniform(0, whole.height)}, random.uniform(2, 6),
                  cv::Scalar::all(random.uniform(0, 255)), cv::FILLED, cv::LINE_AA);
-    std::vector<PackedDib> tiles;
-    for (int i = 0; i < kAcross * kDown; ++i)
-      tiles.push_back(
-          ipex_mat_to_dib(with_noise(wafer({i % kAcross * kStepX, i / kAcross * kStepY, kWidth, kHeight}))));
-    const PackedDib panorama = stitch_by_default(tiles);
+    const PackedDib panorama = stitch_by_default(fields_of(wafer, {kWidth, kHeight}, {kStepX, kStepY}));
     EXPECT_NEAR(panorama.width(), specks ? whole.width : 0, 3) << size;
     EXPECT_NEAR(panorama.height(), specks ? whole.height : 0, 3) << size;
   }
@@ -342,11 +347,8 @@ TEST(Stitch, AWafersEdgeIsNotJoinedAtAWrongChip) {
   for (int i = 0; i < 200; ++i)
     cv::circle(wafer, {random.uniform(0, whole.width), random.uniform(0, whole.height)}, random.uniform(2, 6),
                cv::Scalar::all(random.uniform(0, 255)), cv::FILLED, cv::LINE_AA);
-  std::vector<PackedDib> tiles;
-  for (int i = 0; i < kAcross * kDown; ++i)
-    tiles.push_back(ipex_mat_to_dib(with_noise(wafer({i % kAcross * kStepX, i / kAcross * kStepY, kWidth, kHeight}))));
   const Panorama panorama = ipex_stitch(
-      tiles, {}, [](int) {}, kGoOn);
+      fields_of(wafer, {kWidth, kHeight}, {kStepX, kStepY}), {}, [](int) {}, kGoOn);
   if (!panorama.image || !panorama.left_out.empty()) return;
   EXPECT_NEAR(panorama.image.width(), whole.width, 5);
   EXPECT_NEAR(panorama.image.height(), whole.height, 5);
@@ -371,10 +373,7 @@ TEST(Stitch, ACountingChamberIsJoined) {
   for (int i = 0; i < kCells; ++i)
     cv::circle(chamber, {random.uniform(0, chamber.cols), random.uniform(0, chamber.rows)}, 4, cv::Scalar::all(235),
                cv::FILLED, cv::LINE_AA);
-  std::vector<PackedDib> fields;
-  for (int i = 0; i < kFields; ++i)
-    fields.push_back(ipex_mat_to_dib(with_noise(chamber.colRange(i * kStep, i * kStep + kWidth))));
-  const PackedDib panorama = stitch_by_default(fields);
+  const PackedDib panorama = stitch_by_default(fields_of(chamber, {kWidth, kHeight}, {kStep, kHeight}));
   EXPECT_NEAR(panorama.width(), chamber.cols, 3);
   EXPECT_NEAR(panorama.height(), chamber.rows, 3);
 }
@@ -390,10 +389,7 @@ TEST(Stitch, ARulerIsJoined) {
       cv::putText(ruler, std::to_string(i / 10 + 3), {i * 12 - 8, ruler.rows / 2 + 40}, cv::FONT_HERSHEY_SIMPLEX, 1,
                   cv::Scalar::all(30), 2, cv::LINE_AA);
   }
-  std::vector<PackedDib> tiles;
-  for (int i = 0; i < kAcross * kDown; ++i)
-    tiles.push_back(ipex_mat_to_dib(with_noise(ruler({i % kAcross * kStepX, i / kAcross * kStepY, kWidth, kHeight}))));
-  const PackedDib panorama = stitch_by_default(tiles);
+  const PackedDib panorama = stitch_by_default(fields_of(ruler, {kWidth, kHeight}, {kStepX, kStepY}));
   EXPECT_NEAR(panorama.width(), ruler.cols, 3);
   EXPECT_NEAR(panorama.height(), ruler.rows, 3);
 }
@@ -417,10 +413,7 @@ TEST(Stitch, ADiatomIsJoined) {
   cv::RNG(1).fill(shades, cv::RNG::NORMAL, 0, 3 * 2 * 8 * std::sqrt(std::numbers::pi));
   cv::GaussianBlur(shades, shades, {}, 8);
   cv::add(diatom, shades, diatom, cv::noArray(), CV_8U);
-  std::vector<PackedDib> tiles;
-  for (int i = 0; i < kAcross * kDown; ++i)
-    tiles.push_back(ipex_mat_to_dib(with_noise(diatom({i % kAcross * kStepX, i / kAcross * kStepY, kWidth, kHeight}))));
-  const PackedDib panorama = stitch_by_default(tiles);
+  const PackedDib panorama = stitch_by_default(fields_of(diatom, {kWidth, kHeight}, {kStepX, kStepY}));
   EXPECT_NEAR(panorama.width(), diatom.cols, 5);
   EXPECT_NEAR(panorama.height(), diatom.rows, 5);
 }
